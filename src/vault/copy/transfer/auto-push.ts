@@ -9,6 +9,7 @@ import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { sendingAlone } from '../../turns/sending.ts'
 import { pushFailDetail } from './push-failure.ts'
 import { havingForSteps, type PushOptions, type PushResult, pushWithMerge } from './push-with-merge.ts'
+import { sendOtherBranches } from './send-other-branches.ts'
 
 /** Whether each save is sent at once, and what others send comes down, too. */
 export function setAutoPush(path: string, on: boolean): ProjectsSaved {
@@ -21,10 +22,13 @@ export function setAutoPush(path: string, on: boolean): ProjectsSaved {
 /** A push nobody asked for, after a save and when an owed one is tried again. Others have the copy meanwhile. */
 export async function autoPush(root: string, runtime: ProjectRuntime): Promise<PushResult> {
   if (askedAsGone(root)) return { ...pushRun({ ok: false, out: ASKED_SIGNIN_ENDED }), waiting: true }
-  const having = havingForSteps(root)
-  const push = await pushOnce(root, runtime, { having })
+  const push = await pushOnce(root, runtime, { having: havingForSteps(root) })
   // Whoever saved here meanwhile left the sending to this one.
-  if (push.ok && !push.accepted && recordAt(root)?.unpushedAt !== undefined) await pushOnce(root, runtime, { having })
+  if (push.ok && !push.accepted && recordAt(root)?.unpushedAt !== undefined)
+    await pushOnce(root, runtime, { having: havingForSteps(root) })
+  // So did whoever went to another branch before their save was sent.
+  if (push.ok && recordAt(root)?.unsentBranches?.some(({ why, deleted }) => !why && !deleted))
+    await sendingAlone(root, () => sendOtherBranches(root), 0)
   return push
 }
 

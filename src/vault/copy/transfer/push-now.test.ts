@@ -4,13 +4,18 @@ import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
+import { createBranch } from '../../history/branches.ts'
+import { readPositionNow } from '../../history/position.ts'
+import { unsentBranches } from '../../history/unsent-branches.ts'
 import { lastPushOf, markPendingVerdict } from '../../projects/push-records.ts'
 import { resetForTests as forgetReach } from '../../projects/wait-for-cloud.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'
 import { settleSuperposition } from '../clashes/settle.ts'
+import { switchBranch } from '../moves/branch-switch.ts'
 import { syncNow } from '../moves/pull.ts'
+import { restoreVersion } from '../moves/restore-save.ts'
 import { saveNow } from '../saves/asked-saves.ts'
 import { pendingRevision } from './accepted-push.ts'
 import { setAutoPush } from './auto-push.ts'
@@ -183,7 +188,7 @@ test('whoever saves while a vault keeps a push waiting does not wait, and that s
   await save(ann, 'ann.txt')
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const pushing = ann.does(pushNow)
-  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  await heldAtVault()
   await save(ann, 'ann.txt')
   ann.does(root => setAutoPush(root, true))
   ann.write('ann.txt', 'and one that is to go at once\n')
@@ -203,7 +208,7 @@ test('where saves are sent by themselves, one that is made while another is on i
   ann.does(root => setAutoPush(root, true))
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const saving = save(ann, 'ann.txt')
-  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  await heldAtVault()
   ann.write('ann.txt', 'meanwhile\n')
   expect(await ann.does(root => saveNow(root))).toMatchObject({
     saved: true,
@@ -214,6 +219,43 @@ test('where saves are sent by themselves, one that is made while another is on i
   expect(lastPushOf(ann.root).unsentSince).toBeNull()
   ann.does(root => setAutoPush(root, false))
   expect(await ann.does(pushNow)).toMatchObject({ outcome: 'nothing' })
+})
+
+/** Waits until a push stands before the vault, which keeps it waiting. */
+async function heldAtVault(): Promise<void> {
+  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+}
+
+test('whoever goes to an earlier save while their saves are sent is left there', async () => {
+  const earlier = (await ann.does(readPositionNow))!.revision
+  await save(ann, 'ann.txt')
+  await save(bob, 'bob.txt')
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+  await cloud.clear()
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const pushing = ann.does(pushNow)
+  await heldAtVault()
+  expect(await ann.does(root => restoreVersion(root, earlier))).toEqual({ ok: true })
+  await cloud.goOn()
+  expect(await pushing).toMatchObject({ ok: true, outcome: 'fast-forwarded' })
+  expect((await ann.does(readPositionNow))!.revision).toBe(earlier)
+  expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: true })
+})
+
+test('a save that is on its way when its person goes to another branch does not count as unsent there', async () => {
+  expect(await ann.does(root => createBranch(root, 'apart'))).toMatchObject({ ok: true })
+  expect(await ann.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
+  ann.does(root => setAutoPush(root, true))
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const saving = save(ann, 'ann.txt')
+  await heldAtVault()
+  expect(await ann.does(root => switchBranch(root, 'apart'))).toMatchObject({ ok: true })
+  expect(await ann.does(unsentBranches)).toEqual([{ name: 'main' }])
+  await cloud.goOn()
+  await saving
+  expect(await ann.does(unsentBranches)).toEqual([])
+  ann.does(root => setAutoPush(root, false))
+  expect(await ann.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
 })
 
 test('somebody who may only read is told so, and a vault out of reach keeps the saves here', async () => {

@@ -4,6 +4,7 @@ import { type PushRun, pushRun, sentSoFar } from '../../engine/output/push-outpu
 import { cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { noteUpToDate } from '../../history/incoming.ts'
+import { type Position, readPosition, readPositionNow } from '../../history/position.ts'
 import { localRevision } from '../../history/synced-mark.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
@@ -21,6 +22,9 @@ const KEPT_FROM_YOU =
 /** A clash is settled only where the copy stands on that branch. */
 const PARENT_CLASHES =
   'This branch began on saves that clash with the vault: switch to the branch it began on, push that one, then come back and push this.'
+
+/** Others' saves come in only where the copy stands on their branch. */
+const WENT_ELSEWHERE = 'others had sent saves, too, and this copy went elsewhere before it could get them: send again'
 
 export type PushResult = PushRun & {
   /** A sync during the push merged. */
@@ -41,11 +45,26 @@ export type PushResult = PushRun & {
 /** Has the copy for a step that moves it. No answer when it was not to be had. */
 type Having = <Answer extends object>(step: () => Promise<Answer>) => Promise<Answer | undefined>
 
-/** For a push that does not have the copy while saves are sent: others save meanwhile, however long that takes. */
-export const havingForSteps =
-  (root: string): Having =>
-  step =>
-    holdingCopy(root, step)
+/**
+ * For a push that does not have the copy while saves are sent: others save meanwhile, however long that takes. Where its person
+ * goes to another branch or an earlier save meanwhile, it is left there.
+ */
+export function havingForSteps(root: string): Having {
+  const began = readPosition(root)
+  return async step => {
+    const had = await holdingCopy(root, async () => {
+      const isElsewhere = wentElsewhere(await began, await readPositionNow(root))
+      return { answer: isElsewhere ? undefined : await step() }
+    })
+    return had?.answer
+  }
+}
+
+function wentElsewhere(began: Position | null, now: Position | null): boolean {
+  if (!began || !now) return false
+  const wasBack = began.revision !== began.tip && now.revision === began.revision
+  return now.branchName !== began.branchName || (now.revision !== now.tip && !wasBack)
+}
 
 export type PushOptions = Pick<SyncOptions, 'reach' | 'mayTell'> & {
   /** Whoever has the copy gives none. */
@@ -78,6 +97,7 @@ export async function pushWithMerge(
   let aside: string | undefined
   for (let round = 0; round < PUSH_ROUNDS && !push.ok && (push.behind || push.mergeHere); round++) {
     const got = await getOthers()
+    if (!got) push = pushRun({ ok: false, out: WENT_ELSEWHERE })
     if (!got) break
     const { sync, clash } = got
     if (sync.staysBack) break
