@@ -5,7 +5,7 @@ export const REMOTE_GONE_WORDS =
   'This project was removed from the cloud by its owner. Your files and every version are still on this machine.'
 /** What the cloud says alike to somebody who was taken off a project and of one that it never had. */
 export const KEPT_OFF_WORDS =
-  'The cloud does not open this project to you any more: you were taken off it, or it is gone. Your files and every version are still on this machine.'
+  'The cloud does not open this project to you: the account that is signed in here is not on it, or the project is gone. Your files and every version are still on this machine.'
 export const SIGNED_OUT = 'signed_out'
 export const SIGNED_OUT_WORDS =
   'You are signed out: the sign-in on this machine is no longer valid on the server. Your files and every version are still on this machine.'
