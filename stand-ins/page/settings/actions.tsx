@@ -309,7 +309,7 @@ function useMade(run: Run | undefined): string {
 function stateOf(run: Run, runsOn = 'maker', leftAlone?: string): string {
   const called = runsOn === 'maker' || runsOn === 'team' ? '' : ` called ${runsOn}`
   const { state, finished_at: ended, seconds } = run
-  if (approvalOf(run)) return 'It waits until the owner allows it'
+  if (approvalOf(run)) return 'It waits until whoever manages the project allows it'
   if (state === 'running') return 'It runs now'
   if (state === 'offered' && leftAlone) return `This computer does not run it: ${leftAlone}`
   if (state === 'offered' || state === 'waiting') return `It waits for a computer${called} to run it`
