@@ -11,7 +11,7 @@ import { action } from '../state/button-action.ts'
 import { onlyReads } from '../state/get-and-send.ts'
 import { oneByOne } from '../state/in-turn.ts'
 import { project } from '../state/place.ts'
-import { counts, refreshTalk, tags } from '../state/talk.ts'
+import { counts, refreshTalk, tags, tagsOn } from '../state/talk.ts'
 import { Refusal } from './notes.tsx'
 
 /** The words on a file. */
@@ -21,7 +21,7 @@ export function Tags({ path }: { path: string }) {
   return (
     <section>
       <div class="tags">
-        {tags.value.get(path)?.map(({ word, under = [], ends }) => (
+        {tagsOn(path).map(({ word, under = [], ends }) => (
           <span class="tag" key={`${under} ${word} ${ends}`}>
             {word}
             {under.length > 0 && <small>{under.join(', ')}</small>}
@@ -43,7 +43,7 @@ export function Tags({ path }: { path: string }) {
               // Another one may follow.
               focusSoon(() => button.current)
               // One that has an end keeps it, until somebody takes it off.
-              const isThere = (word: string) => tags.value.get(path)?.some(one => one.word === word)
+              const isThere = (word: string) => tagsOn(path).some(one => one.word === word)
               const added = words.filter(word => !isThere(word))
               if (added.length > 0) tag(path, added, [])
             }}

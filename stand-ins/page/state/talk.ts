@@ -1,5 +1,6 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, type Unsent, velloran } from '../bridge.ts'
+import { present } from '../dates.ts'
 import { nameOf } from '../paths.ts'
 import { isMe, isMyPost, nameOfAuthor } from '../people-names.ts'
 import { sayAloud } from '../read-aloud.ts'
@@ -30,10 +31,14 @@ const wordsOn = ({ tags, parented = [] }: Pick<Marked, 'tags' | 'parented'>): Wo
 ]
 
 export const talks = signal<Talk[] | undefined>()
-export const claims = signal<Claim[]>([])
+const held = signal<Claim[]>([])
+/** Who wants which file to themselves. Nothing tells of the end that one has. */
+export const claims = computed(() => held.value.filter(({ lapses }) => lapses > present()))
 /** The AI agents that work in the project now, and whose they are. */
 export const agents = signal<AtWork[]>([])
 export const tags = signal<ReadonlyMap<string, Word[]>>(new Map())
+export const tagsOn = (path: string): Word[] =>
+  (tags.value.get(path) ?? []).filter(({ ends }) => ends === undefined || ends > present())
 export const counts = signal<string[]>([])
 /** What was said while the cloud did not answer: Velloran sends it by itself, some time after that is back. */
 export const unsent = signal<readonly Unsent[]>([])
@@ -61,7 +66,7 @@ async function readTalk(): Promise<void> {
   await ofProject(
     async at => {
       const before = tags.peek()
-      const [kept, listed, held, marks, counted, present] = await Promise.all([
+      const [kept, listed, claimed, marks, counted, there] = await Promise.all([
         velloran.vaultThreadsKept(at),
         velloran.vaultThreads(at),
         velloran.vaultClaims(at),
@@ -69,21 +74,21 @@ async function readTalk(): Promise<void> {
         velloran.vaultTagCounts(at),
         velloran.vaultPresence(at),
       ])
-      return { before, kept, listed, held, marks, counted, present }
+      return { before, kept, listed, claimed, marks, counted, there }
     },
-    ({ before, kept, listed, held, marks, counted, present }) => {
+    ({ before, kept, listed, claimed, marks, counted, there }) => {
       const known = new Map(kept.ok ? kept.threads.map(one => [one.thread.tk, one.entries]) : [])
       if (listed.ok)
         talks.value = ours(
           listed.threads.map(thread => ({ thread, entries: known.get(thread.tk) ?? [], isNew: !known.has(thread.tk) })),
         )
       silent.value = listed.ok || talks.peek()?.length ? undefined : listed.error
-      if (held.ok) claims.value = [...held.claims]
+      if (claimed.ok) held.value = [...claimed.claims]
       // What a cloud refused that did not answer is no news any more once it does.
-      if (held.ok && wasAway) claim.forget()
-      wasAway = !held.ok
-      if (present.ok)
-        agents.value = present.machines.flatMap(({ name, mine, sessions }) =>
+      if (claimed.ok && wasAway) claim.forget()
+      wasAway = !claimed.ok
+      if (there.ok)
+        agents.value = there.machines.flatMap(({ name, mine, sessions }) =>
           atWork(sessions, mine || isMe(name ?? '') ? 'you' : name),
         )
       // Those that somebody changed meanwhile are newer.
@@ -231,7 +236,7 @@ effect(() => {
 
 export function forgetTalk(): void {
   talks.value = undefined
-  claims.value = []
+  held.value = []
   agents.value = []
   tags.value = new Map()
   counts.value = []
