@@ -12,6 +12,7 @@ import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { textAtRevision } from '../files/file-at.ts'
+import { saveNow } from '../saves/asked-saves.ts'
 import { type FileRestored, restoreFile } from './restore-file.ts'
 import { restoreLastSaved } from './restore-last-saved.ts'
 
@@ -220,4 +221,16 @@ test('many edits go aside in steps, between which the process does its other thi
   look()
   expect(restored).toMatchObject({ ok: true, setAside: { files: names } })
   expect(mostAtOnce).toBeLessThan(names.length / 2)
+})
+
+test('a file that held marked lines is saved like any other once somebody has taken it back', async () => {
+  const copy = realCopy(ann, 'marked')
+  copy.save('first', { 'a.txt': 'one' })
+  const kept = [{ path: 'a.txt', from: 'b.txt', of: 'b.txt', at: 1 }]
+  copy.write({ 'a.txt': 'marked', '.quarn/velloran-swaps': JSON.stringify({ v: 1, paths: {}, kept }) })
+  expect(await saveNow(copy.root)).toMatchObject({ saved: false, heldOut: [{ path: 'a.txt' }] })
+  expect(await restoreLastSaved(copy.root, ['a.txt'])).toMatchObject({ ok: true })
+  copy.write({ 'a.txt': 'two' })
+  expect(await saveNow(copy.root)).toMatchObject({ saved: true })
+  expect(copy.saved('a.txt')).toBe('two')
 })

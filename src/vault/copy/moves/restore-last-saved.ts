@@ -9,6 +9,7 @@ import { unstageByName } from '../../engine/stage.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { underNamed } from '../../rules/path-in-project.ts'
 import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
+import { releaseKept } from '../clashes/beside/kept-copies.ts'
 import { showKept } from '../clashes/beside/swap.ts'
 import { liveSwaps } from '../clashes/beside/swaps-record.ts'
 import { keepEditsAside, undoEdits } from '../files/undo-edits.ts'
@@ -49,6 +50,8 @@ async function takeBack(root: string, names: string[]): Promise<FileRestored> {
     files.filter(file => !isShown(file)),
   )
   const setAside = await keepEditsAside(root, run)
+  // Whatever kept them out of saves went with their edits.
+  releaseKept(root, files)
   return setAside ? { ok: true, setAside } : { ok: true }
 }
 
