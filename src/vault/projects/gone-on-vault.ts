@@ -1,13 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf, words } from '../../base/json-of.ts'
+import { type Refused, refused } from '../../base/refused.ts'
 import { fetchFromCloud, isWebPage } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
-import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS, TAKEN_DOWN_CODE } from '../cloud/no-cloud-words.ts'
+import { KEPT_OFF_WORDS, REMOTE_GONE, REMOTE_GONE_WORDS, TAKEN_DOWN_CODE } from '../cloud/no-cloud-words.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { mintRefused, mintTakenDown, vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
-import { changeProject, projectOf, projectsNow } from './projects-file.ts'
+import { changeProject, type ProjectRecord, projectOf, projectsNow } from './projects-file.ts'
 
 const TIMEOUT_MS = 10_000
 const SECOND_LOOK_MS = 3000
@@ -87,6 +88,12 @@ export async function takeUpRestored(root: string): Promise<void> {
 
 /** What a project's record tells of a cloud copy that was deleted. */
 export const OF_DELETED_COPY = ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'remoteGoneAt'] as const
+
+/** The refusal of what reads a project from the vault that it has no more for this person, as far as is known. */
+export async function goneRefusal({ path, cloudDeletedAt, remoteGoneAt }: ProjectRecord): Promise<Refused | undefined> {
+  if (!cloudDeletedAt && !remoteGoneAt) return undefined
+  return { ...refused(await whyGone(path)), code: REMOTE_GONE }
+}
 
 /** Why the vault has a project no more for this person: the site tells a deleted one from one that is closed to them. */
 export async function whyGone(root: string, known?: HostedAddress): Promise<string> {

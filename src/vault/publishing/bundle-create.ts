@@ -10,6 +10,7 @@ import { DOT, repoIdAt } from '../engine/vault-paths.ts'
 import { holdingFolder, TAKEN } from '../folders/folder-for-copy.ts'
 import { insideProjectRefusal } from '../folders/folder-refusal.ts'
 import { deleteFolder } from '../folders/whole-folders.ts'
+import { goneRefusal } from '../projects/gone-on-vault.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { unreachedRefusal } from '../projects/wait-for-cloud.ts'
 import {
@@ -48,6 +49,8 @@ type BundleMade = Pick<BundleBranch, 'name' | 'head' | 'saves'>
  */
 export async function bundleCreate(root: string, options: BundleOptions): Promise<BundleCreated> {
   const record = projectOf(projectsNow(), root)
+  const gone = record && (await goneRefusal(record))
+  if (gone) return gone
   const repository = record && repoIdAt(record.path)
   if (!record || !repository || !(record.vaultAt || record.hostedUrl)) {
     return refused("a bundle carries a hosted project's whole history: push it first (`quarn push`)")

@@ -10,7 +10,6 @@ import { type Refused, refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
 import { textOfAnswer, tryLater } from '../cloud/ask-cloud.ts'
 import { clientHeaders } from '../cloud/client-identity.ts'
-import { REMOTE_GONE } from '../cloud/no-cloud-words.ts'
 import {
   parseShareUrl,
   type ShareLink,
@@ -23,7 +22,7 @@ import { insideProjectRefusal } from '../folders/folder-refusal.ts'
 import { outgoing } from '../history/outgoing.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { slugFor } from '../projects/cloud-address.ts'
-import { whyGone } from '../projects/gone-on-vault.ts'
+import { goneRefusal } from '../projects/gone-on-vault.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 
 type ArchiveWish = Omit<ArchiveOptions, 'save'> & {
@@ -36,8 +35,8 @@ type ArchiveWish = Omit<ArchiveOptions, 'save'> & {
 export async function archiveProject(root: string, wish: ArchiveWish): Promise<Archived> {
   const record = projectOf(projectsNow(), root)
   if (!record) return refused('project not found')
-  // Nothing of it can be sent there again.
-  if (record.cloudDeletedAt || record.remoteGoneAt) return { ...refused(await whyGone(record.path)), code: REMOTE_GONE }
+  const gone = await goneRefusal(record)
+  if (gone) return gone
   if (!(record.vaultAt || record.hostedUrl)) {
     return refused('an archive is read from the hosted project: push it first (`quarn push`)')
   }

@@ -6,7 +6,9 @@ import { answeredWords } from '../cloud/ask-cloud.ts'
 import { boardFetch, threadError } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { insideProjectRefusal } from '../folders/folder-refusal.ts'
+import { goneRefusal } from '../projects/gone-on-vault.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
+import { projectOf, projectsNow } from '../projects/projects-file.ts'
 import { type BoardThread, threadOfProject } from '../team/board-records.ts'
 import { boardAt } from '../team/team-board.ts'
 import { boardListAll } from '../team/thread-read.ts'
@@ -24,6 +26,9 @@ export async function projectExport(root: string, { out }: { out?: string } = {}
   const project = tagsRoot(resolve(root), 'the export reads a hosted project: push it first (`quarn push`)')
   if (!project.ok) return project
   const { root: folder, id } = project
+  const record = projectOf(projectsNow(), folder)
+  const gone = record && (await goneRefusal(record))
+  if (gone) return gone
   const now = new Date().toISOString()
   const file = resolve(out ?? join(dirname(folder), `${basename(folder)}-memory-${now.slice(0, 10)}.json`))
   try {
