@@ -7,6 +7,7 @@ import type { Deed, HandlersOf } from '../channels/table.ts'
 import { askLocalCloud, localAddresses } from '../install/local-cloud-address.ts'
 import { currentShareCredential } from '../vault/cloud/credential.ts'
 import { authOrigin } from '../vault/cloud/origins.ts'
+import { pathKinds } from '../vault/copy/files/file-hashes.ts'
 import { isHistoryDamaged } from '../vault/engine/copy-status.ts'
 import { hasDot } from '../vault/engine/vault-paths.ts'
 import { tellingLeftOut } from '../vault/history/not-on-this-disk.ts'
@@ -97,7 +98,13 @@ export const publishingHandlers = {
   vaultPreviewLink: previewLink,
   vaultTakeDownload: (project, what, { yes }) => tellingLeftOut(project, () => takeDownload(project, what, yes)),
   vaultCopyHolds: copyHolds,
-  vaultSaveFolder: (project, folder = '') => saveFolder(project, folder),
+  vaultSaveFolder: async (project, folder = '') => {
+    const found = await saveFolder(project, folder)
+    const away = found.entries.filter(({ here }) => !here).map(({ rel }) => rel)
+    // The cloud knows nothing of what a save that is not sent yet has moved or deleted.
+    const held = away.length > 0 ? await pathKinds(project, away) : null
+    return { ...found, entries: found.entries.filter(({ here, rel }) => here || !held || held.has(rel)) }
+  },
   vaultDownloadLimit: downloadLimitGet,
   vaultSetDownloadLimit: limit => downloadLimitSet(limit ?? null),
   vaultBundleCreate: async (person, project, name, options) => {

@@ -29,7 +29,7 @@ import { current, isFolderGone } from '../state/projects.ts'
 import { keysFor } from '../state/screen-keys.ts'
 import { takeColour, takePicture } from '../state/screen-picture.ts'
 import { isTalkOpen } from '../state/talk.ts'
-import { toNow } from '../state/time-line.ts'
+import { newest, toNow } from '../state/time-line.ts'
 
 const LIST = 'Files'
 
@@ -39,7 +39,7 @@ export function Files() {
   const root = project.value!
   const { answer, failed, slow, again } = useAnswer(
     () => entriesOf(root, folder.value),
-    [root, folder.value, changed.value],
+    [root, folder.value, changed.value, newest.value?.signature],
   )
   useEffect(() => velloran.watchDir(root, again), [root])
   const { answer: rest } = useAnswer(async () => answer?.isCut && restOf(root, answer), [answer])
@@ -53,6 +53,7 @@ export function Files() {
     () => (answer ? inPlace(inOneList(answer, rest || undefined, far)) : []),
     [answer, rest, far, round],
   )
+  const isLeft = answer?.isGone || answer?.entries.some(({ isFar, inside }) => isFar && left.has(inside))
   const entries = all.filter(({ name, inside, isFar }) => has(name, wanted) && !(isFar && left.has(inside)))
   const files = entries.filter(({ isDir }) => !isDir)
   const folders = answer?.folder === folder.value ? all.filter(({ isDir }) => isDir) : []
@@ -119,7 +120,7 @@ export function Files() {
             {failed && (isFolderGone.value ? <CannotSave /> : <Unread why={failed} again={again} />)}
             {!answer && slow && <Ghosts />}
             {answer && far?.folder === folder.value && entries.length === 0 && (
-              <Empty title={wanted ? 'No file here has that name.' : 'This folder is empty.'} />
+              <Empty title={wanted ? 'No file here has that name.' : `This folder is ${isLeft ? 'gone' : 'empty'}.`} />
             )}
             <Rows
               class="found"

@@ -13,15 +13,17 @@ const PART = 20_000
 
 const OWN = new Set(['.quarn', '.velloran', '.kelm', '.quarnignore', '.kelmignore', '.velloran.json'])
 
-type Listed = { folder: string; entries: Entry[]; isCut: boolean }
+type Listed = { folder: string; entries: Entry[]; isCut: boolean; isGone?: boolean }
 
 /** What lies in a folder here. One that only the cloud has shows what is there. */
 export async function entriesOf(root: string, folder: string): Promise<Listed> {
   const disk = await velloran.browseDir(onDisk(root, folder), MOST, {})
   if (disk.error) {
     const far = await farIn(root, folder)
-    if (far.entries.length === 0) throw new Error(disk.error)
-    return far
+    if (far.entries.length > 0) return far
+    const isGone = !(await velloran.statFile(onDisk(root, folder))) && (await velloran.statFile(root)) !== null
+    if (!isGone) throw new Error(disk.error)
+    return { folder, entries: [], isCut: false, isGone }
   }
   const entries = disk.entries
     .filter(({ name }) => !OWN.has(name))
