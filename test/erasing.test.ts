@@ -14,14 +14,17 @@ import { restoreVersion } from '../src/vault/copy/moves/restore-save.ts'
 import { tidyProject } from '../src/vault/copy/moves/tidy.ts'
 import { saveNow } from '../src/vault/copy/saves/asked-saves.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
+import { addFolder } from '../src/vault/folders/add-folder.ts'
 import { createBranch } from '../src/vault/history/branches.ts'
 import { readPosition } from '../src/vault/history/position.ts'
 import { saveAt } from '../src/vault/history/save-named.ts'
 import { setViewRules } from '../src/vault/history/view-rules-file.ts'
 import { changeProject } from '../src/vault/projects/projects-file.ts'
+import { publishToVault } from '../src/vault/publishing/publish.ts'
 import { fileAtRevision } from '../src/vault/read-verbs.ts'
 import { startVault } from '../src/vault/start.ts'
 import { startCloud } from './support/cloud.ts'
+import { folderWith } from './support/folder-with.ts'
 import { RESIDENT_ENGINE, realCopy } from './support/real-copy.ts'
 import { type SharedCopy, sharedProject } from './support/shared-project.ts'
 
@@ -78,6 +81,21 @@ test('what is erased while a save of it is still being sent stays in no cloud', 
   expect(await erasing).toMatchObject({ ok: true, pushed: true })
   expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true })
   expect(await bob.does(root => textAtRevision(root, 'plan.txt', revision))).toBeNull()
+})
+
+test('what is erased while a project is first sent leaves the cloud, too', async () => {
+  const folder = await ann.does(() => folderWith('Trip', { 'a.txt': 'a', 'plan.txt': 'not for others' }))
+  expect(await addFolder(folder)).toMatchObject({ ok: true })
+  expect(await saveNow(folder)).toMatchObject({ ok: true })
+  await cloud.clear()
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const publishing = publishToVault(folder, { publicLink: true })
+  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  const erasing = obliterateFile(folder, ['plan.txt'])
+  await wait(1000)
+  await cloud.goOn()
+  expect(await publishing).toMatchObject({ ok: true })
+  expect(await erasing).toMatchObject({ ok: true, pushed: true, cloud: { dying: 1 } })
 })
 
 test.each<[string, (root: string, save: string) => Promise<unknown>]>([

@@ -12,8 +12,9 @@ import { branchesOf } from '../../history/branches.ts'
 import { readBranchListVault } from '../../history/read-branches.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'
-import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
+import { holdingCopy, STILL_WORKING, TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import { noteStatus } from '../../turns/runtime.ts'
+import { sendingAlone } from '../../turns/sending.ts'
 import { type Clash, detectConflict } from '../clashes/merging/detect-conflict.ts'
 import { unsettledWords } from '../standing/settled.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
@@ -104,7 +105,7 @@ async function pushStep(root: string, what: string, aside: string[]): Promise<st
 async function pushBoth(root: string, target: string, name: string, aside: string[]): Promise<string | null> {
   const first = await pushStep(root, `pushing ${target}`, aside)
   if (first) return first
-  const other = await holdingCopy(root, () => pushBranch(root, name))
+  const other = await sendingAlone(root, () => pushBranch(root, name), TURN_WAIT_MS)
   return other?.ok && !other.accepted ? null : pushThere(root, target, name, aside)
 }
 

@@ -40,13 +40,12 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   const paths = [...new Set(named.map(path => pathInProject(String(path), sep)).filter(path => path !== ''))]
   if (paths.length === 0) return { ok: false, error: 'which file?' }
-  const repository = publishedId(root)
-  const refusal = whyNotThese(root, paths) ?? (await whyNotNow(root, paths, repository !== null))
+  const refusal = whyNotThese(root, paths)
   if (refusal) return refusal
-  // What is sent meanwhile would bring the vault the texts of saves that it has not seen.
-  const erased = await sendingAlone(root, () => eraseInBoth(root, repository, paths), TURN_WAIT_MS)
+  // A text on its way would come to the vault after it was erased there.
+  const erased = await sendingAlone(root, () => eraseInBoth(root, paths), TURN_WAIT_MS)
   if (!erased) return refused(STILL_SENDING)
-  const { report, here } = erased
+  const { repository, report, here } = erased
   if (!here.ok) return here
   const { told, noPurgerOnly } = obliterateTold(report, paths)
   const ofCopy = repository
@@ -63,16 +62,17 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
 
 const STILL_SENDING = 'saves of this copy are still being sent: nothing was erased; try again once they are'
 
-/** Erases the files in the vault, then here. */
-async function eraseInBoth(
-  root: string,
-  repository: string | null,
-  paths: string[],
-): Promise<{ here: Obliterated; report?: ObliterateReport | undefined }> {
+type ErasedInBoth = { here: Obliterated; repository: string | null; report?: ObliterateReport | undefined }
+
+/** Erases the files in the vault, where the project has a copy there, then here. */
+async function eraseInBoth(root: string, paths: string[]): Promise<ErasedInBoth> {
+  const repository = publishedId(root)
+  const refusal = await whyNotNow(root, paths, repository !== null)
+  if (refusal) return { repository, here: refusal }
   const vault = repository ? await obliterateOnVault(repository, paths) : { ok: true as const, report: undefined }
-  if (!vault.ok) return { here: vault }
+  if (!vault.ok) return { repository, here: vault }
   const { report } = vault
-  return { report, here: await obliterateHere(root, paths, report) }
+  return { repository, report, here: await obliterateHere(root, paths, report) }
 }
 
 /** Files that can be erased are named one by one, and lie where a save would delete them. */

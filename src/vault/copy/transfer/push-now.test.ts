@@ -11,6 +11,7 @@ import { lastPushOf, markPendingVerdict } from '../../projects/push-records.ts'
 import { resetForTests as forgetReach } from '../../projects/wait-for-cloud.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
+import { followTick } from '../../watching/retry-pushes.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'
 import { settleSuperposition } from '../clashes/settle.ts'
 import { switchBranch } from '../moves/branch-switch.ts'
@@ -240,6 +241,42 @@ test('whoever goes to an earlier save while their saves are sent is left there',
   expect(await pushing).toMatchObject({ ok: true, outcome: 'fast-forwarded' })
   expect((await ann.does(readPositionNow))!.revision).toBe(earlier)
   expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: true })
+})
+
+test('what waits for a branch that its person left keeps nothing from coming to the other one', async () => {
+  await save(bob, 'bob.txt')
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+  await save(ann, 'ann.txt')
+  expect(await ann.does(root => createBranch(root, 'aside'))).toMatchObject({ ok: true })
+  await cloud.clear()
+  await cloud.switches({ pushes: { times: 1, whenBehind: 'later' }, landAfterMs: null })
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const pushing = ann.does(pushNow)
+  await heldAtVault()
+  expect(await ann.does(root => switchBranch(root, 'aside'))).toMatchObject({ ok: true })
+  await cloud.goOn()
+  expect(await pushing).toMatchObject({ ok: true, accepted: true })
+  expect(pendingRevision(ann.root)).toBeNull()
+  await cloud.change('land', {})
+  expect(await ann.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
+  expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: true })
+})
+
+test('a clash that is settled while saves are sent is sent after them', async () => {
+  await save(bob, 'both.txt', 'of bob\n')
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+  await save(ann, 'both.txt', 'of ann\n')
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await save(ann, 'ann.txt')
+  await cloud.clear()
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const pushing = ann.does(pushNow)
+  await heldAtVault()
+  expect(await ann.does(root => settleSuperposition(root, ['both.txt'], 'kept'))).toMatchObject({ pushed: false })
+  await cloud.goOn()
+  expect(await pushing).toMatchObject({ ok: true, pushed: 1 })
+  await ann.does(root => followTick(root))
+  expect(lastPushOf(ann.root).unsentSince).toBeNull()
 })
 
 test('a save that is on its way when its person goes to another branch does not count as unsent there', async () => {

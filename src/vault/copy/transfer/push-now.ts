@@ -42,13 +42,14 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
   const runtime = await holdingCopy(root, async project => project)
   if (!runtime) return busy
   const send = async (): Promise<PushOutcome> => {
+    const wasOwed = runtime.pushPending === true
     const push = await pushOrMend(root, runtime, reach)
     if (push.unreachable) return unreachablePush(root, runtime)
     const counted = {
       ...(push.ahead !== undefined && { pushed: push.ahead }),
       ...(push.aside && { aside: push.aside }),
     }
-    if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push)) }
+    if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push, wasOwed)) }
     return { ...counted, ...(await pushFailure(root, runtime, push, await rung)) }
   }
   return (await sendingAlone(root, send, TURN_WAIT_MS)) ?? busy
@@ -76,7 +77,12 @@ async function hearOfAccess(root: string): Promise<void> {
   if (live && rung) forgetVaultJwt(repository)
 }
 
-async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
+async function sentOutcome(
+  root: string,
+  runtime: ProjectRuntime,
+  push: PushResult,
+  wasOwed: boolean,
+): Promise<PushOutcome> {
   await afterPush(root, runtime, push)
   const aside = push.nothingToSend ? await olderHistoryWords(root) : undefined
   clearRemoteGone(root)
@@ -91,7 +97,9 @@ async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResu
   const save = push.accepted ? (push.save ?? (await readPosition(root))?.revision.toLowerCase()) : undefined
   if (save) markPendingVerdict(root, { save, at: Date.now() })
   else if (!push.nothingToSend) markPendingVerdict(root, null)
-  runtime.pushPending = (await noteSent(root, push)) && recordAt(root)?.autoPush === true
+  // Whoever settled a clash here meanwhile was told that it goes up after this.
+  const isOwedSince = !wasOwed && runtime.pushPending === true
+  runtime.pushPending = (await noteSent(root, push)) && (isOwedSince || recordAt(root)?.autoPush === true)
   return {
     ok: true,
     changed: outcome !== 'nothing',

@@ -124,7 +124,7 @@ export async function pushWithMerge(
   if (push.ok && merged) noteUpToDate(root)
   // The vault's merge is a save that this copy lacks: stand on it before the next one is made here.
   if (push.fastForwarded && !push.accepted) aside ??= (await getOthers().catch(() => undefined))?.sync.aside
-  if (push.accepted) markPending(root, push.save ?? (await localRevision(root)))
+  if (push.accepted) await having(async () => ({ marked: markPending(root, push.save ?? (await localRevision(root))) }))
   return { ...push, merged, aside }
 }
 
