@@ -1,5 +1,6 @@
 import { readPosition } from '../../history/position.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { vaultAnswersSoon } from '../../projects/wait-for-cloud.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { liveSwaps } from '../clashes/beside/swaps-record.ts'
 import type { SetAsideRun } from '../files/set-aside.ts'
@@ -24,6 +25,7 @@ type OthersGot = {
 export async function getOthersFirst(root: string, file?: string): Promise<OthersGot> {
   const position = await readPosition(root)
   if (!isPublished(root) && position?.tip === position?.revision) return {}
+  if (isPublished(root) && !(await vaultAnswersSoon(root))) return {}
   const got = await getThem(root)
   if (!got.error || file === undefined || liveSwaps(root).paths[file]?.at !== undefined) return got
   const edits = await holdingCopy(root, () => undoEdits(root, [file]))

@@ -21,8 +21,10 @@ import { tellingDropped } from '../../never-share/keep-never-share.ts'
 import { namesNeverShare } from '../../never-share/never-share-list.ts'
 import { filledTest, filledWords } from '../../projects/project-links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { markUnpushed } from '../../projects/push-records.ts'
+import { vaultAnswersSoon } from '../../projects/wait-for-cloud.ts'
 import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { type ProjectRuntime, runtimeOf } from '../../turns/runtime.ts'
 import { keepShownEdits, putOwnAway, showThere } from '../clashes/beside/shown-version.ts'
 import { liveSwaps } from '../clashes/beside/swaps-record.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
@@ -36,6 +38,7 @@ import { commitFailDetail, refusalLine } from '../saves/commit/commit-refusal.ts
 import { commitPaths } from '../saves/commit-paths.ts'
 import { pushMade } from '../transfer/auto-push.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
+import { havingForSteps } from '../transfer/push-with-merge.ts'
 import { getOthersFirst } from './others-first.ts'
 import { noteTaken } from './taken-files.ts'
 
@@ -111,11 +114,20 @@ async function restoreFileRun(
       const saved = reset.ok ? await saveRestored(root, project, file) : reset
       return { ...saved, ...(setAside && { setAside }), ...(others.aside && { aside: others.aside }) }
     })
+    if (restored?.ok) await sendRestored(root).catch(() => {})
     return restored ?? { ok: false, error: BUSY }
   } catch (error) {
     const why = heldOpenHere(root, error) ?? `${file} was not restored: ${(error as Error).message}`
     return { ok: false, error: why }
   }
+}
+
+/** Sends the save of it while others have the copy again. A vault that is away gets it later. */
+async function sendRestored(root: string): Promise<void> {
+  const project = runtimeOf(root)
+  if (!project.pushPending || !(await vaultAnswersSoon(root))) return
+  const push = await pushMade(root, project, Date.now(), { having: havingForSteps(root) })
+  project.pushPending = !push.ok
 }
 
 async function resetFile(root: string, file: string, save: string, known: string | undefined): Promise<FileRestored> {
@@ -191,7 +203,8 @@ async function saveRestored(root: string, project: ProjectRuntime, file: string)
   }
   if (!saved.ok)
     return staged.ok ? { ok: true } : { ok: false, error: refusalLine(staged.out, 'the save of the restore') }
-  if (isPublished(root)) project.pushPending = !(await pushMade(root, project, startedAt - 1000)).ok
+  if (isPublished(root)) markUnpushed(root, startedAt - 1000)
+  project.pushPending = isPublished(root)
   project.lastVersionAt = Date.now()
   void refreshVersionCount(root)
   return { ok: true }

@@ -33,9 +33,14 @@ export async function autoPush(root: string, runtime: ProjectRuntime): Promise<P
 }
 
 /** Pushes the saves made since then. They count as unsent until they are there, also when this process dies meanwhile. */
-export function pushMade(root: string, runtime: ProjectRuntime, madeAt: number): Promise<PushResult> {
+export function pushMade(
+  root: string,
+  runtime: ProjectRuntime,
+  madeAt: number,
+  options?: PushOptions,
+): Promise<PushResult> {
   markUnpushed(root, madeAt)
-  return pushOnce(root, runtime)
+  return pushOnce(root, runtime, options)
 }
 
 async function pushOnce(root: string, runtime: ProjectRuntime, options?: PushOptions): Promise<PushResult> {
