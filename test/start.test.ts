@@ -184,6 +184,18 @@ test.concurrent('whoever is let into another cloud joins it in their window, and
     await page.click('Go back to your own cloud')
   }
   await inWindow(leaves, 'Go back to your own cloud?', 'Go back')
+  // What he had of Ann's goes on as his own.
+  const person = await personAtWindow(bob.userData)
+  const page = await person.window('/app/')
+  await page.press('Ctrl+p')
+  await page.click('plans')
+  await page.sees('The cloud does not open this project to')
+  await page.press('Ctrl+,')
+  await page.click('Keep it here alone')
+  await page.press('Escape')
+  await page.click('Send 1 save')
+  await page.sees('Everything sent')
+  person.leave()
   writeAt(join(bob.home, 'trains/b.txt'), 'three\n')
   await bob.quarn('commit trains -m three')
   await vi.waitFor(async () => expect(await bob.quarn('push trains')).toContain('sent'), 60_000)

@@ -4,7 +4,17 @@ import { keyName } from '../key-names.ts'
 import { authorsOf, listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { mergeWaits, older, unknown, unsentLines } from '../state/changes.ts'
-import { checkCloud, coming, get, incoming, onlyReads, progress, send, standing } from '../state/get-and-send.ts'
+import {
+  checkCloud,
+  coming,
+  get,
+  incoming,
+  isKeptOff,
+  onlyReads,
+  progress,
+  send,
+  standing,
+} from '../state/get-and-send.ts'
 import { screen } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import { account, isGuest, leaveCloud, signIn } from '../state/sign-in.ts'
@@ -84,9 +94,6 @@ function nextStep(): Next | undefined {
   if (left.length > 0) return { icon: 'offline', text: `${listed(left)} not sent` }
   return { icon: 'done', text: onlyReads.value ? 'Nothing new' : 'Everything sent' }
 }
-
-/** Nothing can be sent to it nor got from it; the note on that says why. */
-const isKeptOff = () => standing.value?.error?.startsWith('The cloud does not open this project to you') === true
 
 /** What became of getting and sending, beside whatever of the project somebody looks at. */
 export function HowItWent() {

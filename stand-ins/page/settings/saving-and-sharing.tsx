@@ -4,7 +4,7 @@ import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
-import { checkCloud, onlyReads, send } from '../state/get-and-send.ts'
+import { checkCloud, isKeptOff, onlyReads, send } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { current, quietTime, refreshProjects, take } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
@@ -16,6 +16,7 @@ export function SavingAndSharing() {
   const at = current.value
   if (!at) return null
   const isSent = at.vaultAt !== undefined
+  const isClosed = at.remoteGoneAt !== undefined || isKeptOff()
   return (
     <>
       <SaveByItself of={at} />
@@ -34,13 +35,19 @@ export function SavingAndSharing() {
             title="Copy in the cloud"
             about={isSent ? sentTold() : 'There is none. Once it is sent, you can let others in.'}
           >
-            {(!isSent || at.unpushedAt || send.busy.value) && !onlyReads.value && !at.remoteGoneAt && (
+            {(!isSent || at.unpushedAt || send.busy.value) && !onlyReads.value && !isClosed && (
               <button type="button" disabled={send.busy.value} onClick={() => send()}>
                 {send.busy.value ? 'Sending' : 'Send now'}
               </button>
             )}
+            {isClosed && (
+              <button type="button" disabled={keepHere.busy.value} onClick={() => keepHere()}>
+                Keep it here alone
+              </button>
+            )}
           </Option>
         )}
+        <Refusal of={keepHere} />
         <Refusal of={autoPush} />
         <Refusal of={send} />
       </section>
@@ -75,11 +82,18 @@ const autoVersion = action(async (on: boolean) => {
 
 function sentTold(): string {
   const { lastPush, unpushedAt, remoteGoneAt } = current.value!
-  if (remoteGoneAt) return 'It does not open to you any more.'
+  if (remoteGoneAt || isKeptOff()) return 'It does not open to you any more.'
   if (onlyReads.value) return 'You can read it, and send nothing to it.'
   if (unpushedAt) return lastPush?.error ? sentence(lastPush.error) : 'Some saves are not sent yet.'
   return lastPush ? `Everything was sent ${when(lastPush.at)}.` : 'Everything is sent.'
 }
+
+/** With all its saves. Another cloud, such as one's own after a visit at somebody else's, can then have it. */
+const keepHere = action(async () => {
+  const answer = await velloran.vaultDisconnectCloud(project.peek()!)
+  await Promise.all([refreshProjects(), checkCloud()])
+  return answer
+})
 
 const autoPush = action(async (on: boolean) => {
   const { set, ...state } = await velloran.vaultSetAutoPush(project.peek()!, on)

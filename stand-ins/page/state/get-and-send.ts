@@ -21,6 +21,8 @@ type Standing = Awaited<ReturnType<typeof velloran.vaultFreshness>>
 export const standing = signal<Standing | undefined>()
 /** Set for whoever may look at the open project, and send nothing to it. */
 export const onlyReads = signal(false)
+/** Nothing can be sent to it nor got from it; the note on that says why. */
+export const isKeptOff = () => standing.value?.error?.startsWith('The cloud does not open this project to you') === true
 /** Saves of others that are not here yet. */
 export const incoming = signal<Save[]>([])
 
