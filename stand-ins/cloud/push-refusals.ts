@@ -3,12 +3,12 @@ import { nodeOf } from '../../src/vault/rules/action-paths.ts'
 import { branchById } from '../store/branches.ts'
 import { type Store, sql } from '../store/database.ts'
 import { erasedFiles, isErasedForAll, isNotedErased, noteErased } from '../store/erased.ts'
-import { compareLists, EMPTY_LIST } from '../store/file-lists.ts'
+import { compareLists, EMPTY_LIST, fileAt } from '../store/file-lists.ts'
 import type { Offer } from '../store/frames.ts'
 import { mergeSaves } from '../store/merge-saves.ts'
 import { takenPlace } from '../store/own-places.ts'
 import { hasPiece } from '../store/pieces.ts'
-import { holds, needSave, type Save } from '../store/saves.ts'
+import { getSave, holds, needSave, type Save } from '../store/saves.ts'
 import { type Account, accountById } from './accounts.ts'
 import { definitionsAt } from './actions/definitions.ts'
 import { endedRuns, keepRun, type Run, runByNumber } from './actions/runs.ts'
@@ -71,7 +71,7 @@ export async function refusalOf(
     return { refusal: 'fast-forward merge has conflicts: sync and merge locally' }
   }
   // What may come back is content like any other from now on.
-  for (const { hash } of back) sql(store, 'delete from erased where hash = ?').run(hash)
+  for (const { hash, id } of back) sql(store, 'delete from erased where hash = ? or context = ?').run(hash, madeOf(id))
   return { judgement, before }
 }
 
@@ -98,20 +98,28 @@ async function startsWell(
   return !take
 }
 
+type ComingBack = { path: string; hash: string; id: string }
+
 /** Texts that were erased, and those that somebody made of one: a file keeps its id through every edit. */
-function erasedComingBack(store: Store, before: string | undefined, offer: Offer): { path: string; hash: string }[] {
+function erasedComingBack(store: Store, before: string | undefined, offer: Offer): ComingBack[] {
   if (!sql(store, 'select 1 from erased limit 1').get()) return []
   const files = erasedFiles(store)
   const from = before === undefined ? EMPTY_LIST : needSave(store, before).files
-  const found: { path: string; hash: string }[] = []
-  for (const { path, before: now, after } of compareLists(store, from, needSave(store, offer.head).files)) {
+  // A branch that goes on with a file where only its text was erased has another text in it.
+  const begun = getSave(store, before ?? offer.branch.start?.save ?? '')
+  const isListed = (path: string) => begun !== undefined && fileAt(store, begun.files, path) !== undefined
+  const found: ComingBack[] = []
+  for (const { path, after } of compareLists(store, from, needSave(store, offer.head).files)) {
     if (!after) continue
+    const { hash, id } = after
     // Whoever deletes the file again sends their earlier saves without it, too.
-    if (!now && files.has(after.id) && !hasPiece(store, after.hash)) noteErased(store, after.hash, after.id)
-    if (isNotedErased(store, after.hash)) found.push({ path, hash: after.hash })
+    if (files.has(id) && !hasPiece(store, hash) && !isListed(path)) noteErased(store, hash, madeOf(id))
+    if (isNotedErased(store, hash)) found.push({ path, hash, id })
   }
   return found
 }
+
+const madeOf = (id: string) => `made of ${id}`
 
 /** The token was judged when the engine entered; here is asked what its holder may push. */
 export function judgePush(cloud: Cloud, push: PushAsked): PushJudgement {
