@@ -57,6 +57,6 @@ async function keepClosed(root: string, before: readonly string[], now: readonly
   keepUnshared(root, opened)
   const more = opened.length > 1 ? ` and ${opened.length - 1} more` : ''
   console.warn(
-    `[never-share] ${root}: the never-share list lets ${first}${more} through now; yours stays out of saves until you save it by name: quarn commit ${shellWord(first)}`,
+    `[never-share] ${root}: the never-share list lets ${first}${more} through now; yours stays out of saves until you save it by name: \`quarn commit ${shellWord(first)}\``,
   )
 }

@@ -52,7 +52,7 @@ function stillUnsharedWords(root: string, path: string): string | undefined {
   const held = stillUnshared(root).find(one => path === one || `${path}/`.startsWith(one))
   return (
     held &&
-    `not shared: nothing else keeps ${held} out of saves any more, and yours stays here until you save it by name (quarn commit ${shellWord(held)})`
+    `not shared: nothing else keeps ${held} out of saves any more, and yours stays here until you save it by name (\`quarn commit ${shellWord(held)}\`)`
   )
 }
 
