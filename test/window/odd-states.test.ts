@@ -140,3 +140,21 @@ test('whoever may only read is not asked to send', async () => {
   expect(await page.text()).not.toContain('Send')
   await isSound(page)
 })
+
+test('whoever is taken off a project goes on with their copy of it', async () => {
+  const { page } = ann
+  const { repositoryId } = JSON.parse(quarn('people', join(ann.home, 'copies/Reeds'), '--json'))
+  await cloud.change('share', { project: repositoryId, email: 'ann@example.com', role: null })
+  await page.run(`dispatchEvent(new Event('focus'))`)
+  await page.sees('The cloud does not open this project to')
+  await page.press('Ctrl+,')
+  await page.click('Saving and sharing')
+  await page.click('Keep it here alone')
+  await page.click('Send now')
+  // Ben's project is still there, and has the address.
+  await page.click('Make it a project of its own')
+  await page.click('Make it one')
+  await page.sees('Ann (you)')
+  await page.press('Escape')
+  await page.sees('Everything sent')
+})

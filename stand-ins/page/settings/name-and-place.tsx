@@ -57,9 +57,7 @@ export function NameAndPlace() {
             title={`It shares its saves with ${listed(otherCopies.value.map(other => other.name))}`}
             about="What you send from one comes to the other."
           >
-            <button type="button" disabled={part.busy.value} onClick={() => part()}>
-              {part.busy.value ? 'Parting them' : 'Make it a project of its own'}
-            </button>
+            <OwnProject />
           </Option>
         )}
         <Refusal of={part} />
@@ -79,6 +77,12 @@ export function NameAndPlace() {
     </>
   )
 }
+
+export const OwnProject = () => (
+  <button type="button" disabled={part.busy.value} onClick={() => part()}>
+    {part.busy.value ? 'Parting them' : 'Make it a project of its own'}
+  </button>
+)
 
 const rename = action(async (name: string) => {
   const answer = await velloran.vaultRenameProject(project.peek()!, name)

@@ -8,8 +8,12 @@ import { checkCloud, isKeptOff, onlyReads, send } from '../state/get-and-send.ts
 import { project } from '../state/place.ts'
 import { current, quietTime, refreshProjects, take } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
+import { OwnProject } from './name-and-place.tsx'
 import { Option, Switch } from './option.tsx'
 import { WhoCanOpen } from './who-can-open.tsx'
+
+/** The cloud has the project and keeps it from this person, or had it once. */
+const OTHERS = /cannot be reconnected|belong(s|ed) to (another|a) project/
 
 /** Saving and sending, who can open the project, and leaving the cloud. */
 export function SavingAndSharing() {
@@ -49,7 +53,7 @@ export function SavingAndSharing() {
         )}
         <Refusal of={keepHere} />
         <Refusal of={autoPush} />
-        <Refusal of={send} />
+        <Refusal of={send}>{OTHERS.test(send.refused.value?.error ?? '') && <OwnProject />}</Refusal>
       </section>
       {isSent && <WhoCanOpen name={at.name} />}
       {(isSent || at.cloudDeletedAt) && <LeaveCloud />}
