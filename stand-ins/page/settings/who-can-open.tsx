@@ -46,7 +46,9 @@ export function WhoCanOpen({ name }: { name: string }) {
   const others = (people?.people as Person[] | undefined)?.filter(
     ({ email = '' }) => !waiting.includes(email.toLowerCase()),
   )
-  const mine = (account.value as Person | undefined)?.email
+  const { userId, email: mine } = (account.value ?? {}) as { userId?: string; email?: string }
+  // Only those who manage the project are told the addresses, even their own.
+  const isMe = ({ id, email }: Person) => (id ? id === userId : false) || (email ? email === mine : false)
   const link = info?.hostedUrl
   const isOnlyHere = link?.startsWith('http://127.0.0.1') === true
   const isOpen = people?.ok === true && people.publicLink
@@ -56,13 +58,9 @@ export function WhoCanOpen({ name }: { name: string }) {
       {failed && <Unread why={failed} again={again} />}
       {people?.ok === false && <Option title={sentence(people.error)} />}
       {others?.map(({ id, name: who, email, role, badge }) => (
-        <Option
-          key={id}
-          title={`${who ?? email ?? 'Somebody'}${email && email === mine ? ' (you)' : ''}`}
-          about={email}
-        >
+        <Option key={id} title={`${who ?? email ?? 'Somebody'}${isMe({ id, email }) ? ' (you)' : ''}`} about={email}>
           <span class="soft">{badge === 'owner' ? 'owner' : (ROLES[role ?? ''] ?? role)}</span>
-          {mayLetIn && email && email !== mine && badge !== 'owner' && (
+          {mayLetIn && email && !isMe({ id, email }) && badge !== 'owner' && (
             <button
               type="button"
               disabled={takeOut.busy.value}
