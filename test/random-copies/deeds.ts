@@ -168,7 +168,9 @@ export const DEEDS = {
     const path = anyClash(world, copy) ?? pick(world, filesOf(copy))
     const first = `${copy.name.toLowerCase()} ${++world.lines}`
     const { lines, answer } = await editorAt(copy, path, first, () => SINGLE[name](world, copy))
-    for (const line of lines) world.written.set(line, { line, by: copy, path })
+    // Who erases the very file asks for what it holds by then to go.
+    const isErased = name === 'erase' && copy.read(path) === null
+    for (const line of isErased ? [] : lines) world.written.set(line, { line, by: copy, path })
     return [name, path, lines.length, lines[0], answer]
   },
   killed,
