@@ -17,6 +17,7 @@ afterAll(() => ann.close())
 
 test('the window says why an AI agent hears nothing, until its settings can be changed', async () => {
   const { page } = ann
+  await page.sees('Which folder')
   await page.press('Ctrl+,')
   await page.click('AI agents')
   await page.click('Try again')
