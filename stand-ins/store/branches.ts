@@ -43,6 +43,11 @@ export function dropBranch(store: Store, id: string): void {
   sql(store, 'delete from branch where id = ?').run(id)
 }
 
+/** The branches that began on one which is known by another id from now on. */
+export function followBranch(store: Store, from: string, to: string): void {
+  sql(store, 'update branch set start_branch = ? where start_branch = ?').run(to, from)
+}
+
 export function keepBranch(store: Store, branch: Branch): void {
   sql(store, 'insert or replace into branch values (?, ?, ?, ?, ?, ?, ?)').run(
     branch.id,

@@ -1,4 +1,4 @@
-import { type Branch, branchById, dropBranch, keepBranch } from '../../store/branches.ts'
+import { type Branch, branchById, dropBranch, followBranch, keepBranch } from '../../store/branches.ts'
 import { atomically, fact, setFact, sql } from '../../store/database.ts'
 import { isErased } from '../../store/erased.ts'
 import {
@@ -174,6 +174,7 @@ function settle(copy: Copy, pushed: Branch, { latest, branch: id }: Exclude<Push
     const now = branchById(store, pushed.id) ?? pushed
     if (id !== pushed.id) {
       dropBranch(store, pushed.id)
+      followBranch(store, pushed.id, id)
       if (fact(store, 'branch') === pushed.id) setFact(store, 'branch', id)
     }
     keepBranch(store, { ...now, id, remote: getSave(store, latest) ? latest : now.remote })

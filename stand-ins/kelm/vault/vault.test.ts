@@ -369,6 +369,25 @@ test.each([
   expect((await theirs.run('status')).out).toBe(before)
 })
 
+test('a branch that began on one which somebody else made under the same name can be sent', async () => {
+  const { mine, theirs, annToken, bobToken } = await shared({ 'a.txt': 'a', 'b.txt': 'b' })
+  const begin = async (copy: EngineCopy, name: string) => {
+    await copy.run('branch', 'create', name)
+    await copy.run('branch', 'switch', name)
+  }
+  await begin(mine, 'draft')
+  await mine.save('mine', { 'a.txt': 'a2' })
+  await mine.online(annToken, 'push')
+  await begin(theirs, 'draft')
+  await theirs.save('theirs', { 'b.txt': 'b2' })
+  await begin(theirs, 'more')
+  await theirs.save('more', { 'b.txt': 'b3' })
+  const first = await theirs.online(bobToken, 'branch', 'push', 'draft', '--fast-forward-merge')
+  expect(first.out).toContain('fast-forward merged on server')
+  const { status, out } = await theirs.online(bobToken, 'push', '--fast-forward-merge')
+  expect(status, out).toBe(0)
+})
+
 test('a project that is gone is said to be gone, with a token and without one', async () => {
   const never = await newProject(`${cloud.env.VELLORAN_VAULT_URL}/never`)
   expect((await never.online('', 'sync')).out).toContain('(this project is not in the cloud)')
