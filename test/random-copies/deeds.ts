@@ -93,9 +93,10 @@ const WRITING = {
     const rules = copy.read(DOT_IGNORE) ?? ''
     if (!linesIn(rules).includes(name) && world.random() < 0.5) copy.write(DOT_IGNORE, `${rules}${name}\n`)
     const edited = editAt(world, copy, path)
-    const isOwn =
-      neverSharedTest(copy.root)(path, false) && !(await savedHashes(copy.root, undefined, [path]))?.has(path)
+    // Where a folder has its place by now, a file in there was edited.
     const written = world.written.get(`${copy.name.toLowerCase()} ${world.lines}`)!
+    const isSaved = (await savedHashes(copy.root, undefined, [written.path]))?.has(written.path)
+    const isOwn = neverSharedTest(copy.root)(written.path, false) && !isSaved
     if (isOwn) written.isOwn = true
     return [edited, isOwn]
   },
