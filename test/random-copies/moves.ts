@@ -94,17 +94,17 @@ export const MOVES = {
   async erase(world, copy) {
     const file = anyFile(world, copy)
     // Who lacks others' saves is told to get them first.
-    if (world.random() < 0.7) await syncNow(copy.root)
+    const synced = world.random() < 0.7 ? await syncNow(copy.root) : undefined
     const lines = linesIn(copy.read(file) ?? '')
     // Without the cloud it throws.
     const erased = await obliterateFile(copy.root, [file]).catch(refusedBy)
-    if (!erased.ok && !('cloud' in erased)) return [file, erased]
+    if (!erased.ok && !('cloud' in erased)) return [file, erased, synced]
     for (const one of world.written.values())
       if (one.by === copy && !one.saved && lines.includes(one.line) && !copy.read(file)) world.written.delete(one.line)
     const texts = readingOnce(copy)
     for (const one of world.written.values())
       if (one.saved && !(await texts(one.saved.path, one.saved.save)).includes(one.line)) one.isErased = true
-    return [file, erased]
+    return [file, erased, synced]
   },
   prune: (_, { root }) => pruneOutOfView(root, true),
 } satisfies Record<string, Deed>
