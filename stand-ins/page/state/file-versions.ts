@@ -47,7 +47,8 @@ const SETTLED_MS = 500
 effect(() => {
   const before = file.peek()
   const next = changed.value?.find(({ from }) => from && from === before)
-  if (!next) return
+  // An earlier save has it under the name that it had then.
+  if (!next || shown.value) return
   const soon = setTimeout(() => file.peek() === before && screen.peek() !== 'talk' && choose(next.rel), SETTLED_MS)
   return () => clearTimeout(soon)
 })
