@@ -6,7 +6,10 @@ import { COMMANDS } from './command-list.ts'
 
 /** What these take first is no project, or one that the sentence names already. */
 const OF_NO_PROJECT = new Set('start init list clone auth hooks mcp agents service cache bundle forget'.split(' '))
-const OF_PROJECT = COMMANDS.map(({ name }) => name).filter(name => !OF_NO_PROJECT.has(name))
+const OF_PROJECT = COMMANDS.map(({ name }) => name)
+  .filter(name => !OF_NO_PROJECT.has(name))
+  // It takes the project after its own first word.
+  .map(name => (name === 'runner' ? 'runner (?:start|stop|status|run)' : name))
 const CALL = new RegExp(`\`quarn (${OF_PROJECT.join('|')})(?: ([^\`]*))?\``, 'g')
 
 let about: { project: ProjectRecord; named: boolean } | undefined

@@ -120,6 +120,7 @@ test.each([
   ['`quarn resolve <project> mine|theirs` ends it', 'Pump', '`quarn resolve Pump mine|theirs` ends it'],
   ['`quarn restore Pump a 1`, `quarn list` or `quarn auth login`', 'Pump', undefined],
   ['`quarn sparse-checkout add a`', 'big (second)', '`quarn sparse-checkout "big (second)" add a`'],
+  ['`quarn runner start --enroll <code>`', 'Pump', '`quarn runner start Pump --enroll <code>`'],
   ['`quarn pull --all`', 'Twin', `\`quarn pull ${join(work, 'a/twin')} --all\``],
 ])('%s is about %s, wherever its person stands', (advice, name, told = advice) => {
   adviseAbout(projectsNow().projects.find(project => project.name === name)!, true)
