@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { textAtRevision } from '../src/vault/copy/files/file-at.ts'
@@ -151,6 +152,27 @@ test('a branch is deleted on the vault and here, but not the one the copy is on,
   expect(await drop(bob, 'draft')).toEqual({ ok: true, branch: 'draft', vault: false })
   expect(await drop(bob, 'draft')).toMatchObject({ ok: false, error: expect.stringContaining('not found') })
   expect(await go(ann, 'draft')).toEqual({ ok: false, error: 'no version called draft' })
+})
+
+test('a branch that is deleted while a save of it is on its way stays deleted', async () => {
+  expect(await ann.does(root => createBranch(root, 'gone'))).toMatchObject({ ok: true })
+  expect(await go(ann, 'gone')).toMatchObject({ ok: true })
+  for (const text of ['sent', 'on its way']) {
+    ann.write('gone.txt', text)
+    expect(await ann.does(root => saveNow(root))).toMatchObject({ saved: true })
+    if (text === 'sent') expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  }
+  await cloud.clear()
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const pushing = ann.does(pushNow)
+  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  expect(await go(ann, 'main')).toMatchObject({ ok: true })
+  const deleting = ann.does(root => deleteBranch(root, 'gone'))
+  await wait(500)
+  await cloud.goOn()
+  expect([await pushing, await deleting]).toMatchObject([{ ok: true }, { ok: true, vault: true }])
+  const { branches } = await ann.does(root => branchesOf(root, true))
+  expect(branches.map(({ name }) => name)).not.toContain('gone')
 })
 
 test('a branch that began on saves which clash with the vault goes there after the branch it began on', async () => {

@@ -7,6 +7,9 @@ import { QUARN_DIR } from '../rules/own-folders.ts'
 /** The file whose lock says that a process sends a copy's saves. Others may save meanwhile, however long that takes. */
 const sendLockOf = (root: string) => join(root, QUARN_DIR, 'velloran-send')
 
+/** Said of what would be undone by a push that has begun. */
+export const STILL_SENDING = 'saves of this copy are still being sent: nothing was changed; try again once they are'
+
 /** Sends a copy's saves while no other process does. No answer when another one still did after the wait. */
 export async function sendingAlone<Answer extends object>(
   root: string,

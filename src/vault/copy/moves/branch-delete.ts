@@ -12,6 +12,8 @@ import { changeProject } from '../../projects/projects-file.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { type Unreached, unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
+import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
+import { STILL_SENDING, sendingAlone } from '../../turns/sending.ts'
 
 type BranchDeleted =
   | {
@@ -42,6 +44,12 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
   if (current.ok && current.branch === branch)
     return { ok: false, code: 'current', error: `you are on ${branch}: switch to another version first` }
 
+  // A save of the branch that is on its way would bring it back for everybody.
+  const deleted = await sendingAlone(root, () => deleteInBoth(root, branch), TURN_WAIT_MS)
+  return deleted ?? { ok: false, error: STILL_SENDING }
+}
+
+async function deleteInBoth(root: string, branch: string): Promise<BranchDeleted> {
   const repository = publishedId(root)
   const unreached = repository && (await unreachedRefusal(root))
   if (unreached) return unreached

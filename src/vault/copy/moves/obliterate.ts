@@ -18,7 +18,7 @@ import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { tellsOfClashes } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
-import { sendingAlone } from '../../turns/sending.ts'
+import { STILL_SENDING, sendingAlone } from '../../turns/sending.ts'
 import { isErasedAt } from '../files/file-at.ts'
 import { unsettledWords } from '../standing/settled.ts'
 import { pushNow } from '../transfer/push-now.ts'
@@ -59,8 +59,6 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   const error = `obliterated and saved here, but the push failed: ${push.error || push.outcome}; push again`
   return { ...done, ok: false, code: 'push_failed', error }
 }
-
-const STILL_SENDING = 'saves of this copy are still being sent: nothing was erased; try again once they are'
 
 type ErasedInBoth = { here: Obliterated; repository: string | null; report?: ObliterateReport | undefined }
 

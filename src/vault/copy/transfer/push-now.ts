@@ -100,6 +100,8 @@ async function sentOutcome(
   // Whoever settled a clash here meanwhile was told that it goes up after this.
   const isOwedSince = !wasOwed && runtime.pushPending === true
   runtime.pushPending = (await noteSent(root, push)) && (isOwedSince || recordAt(root)?.autoPush === true)
+  // It told why an earlier push did not go through.
+  if (!runtime.pushPending && runtime.status === 'ready') delete runtime.detail
   return {
     ok: true,
     changed: outcome !== 'nothing',
