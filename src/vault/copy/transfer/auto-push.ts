@@ -27,7 +27,8 @@ export async function autoPush(root: string, runtime: ProjectRuntime): Promise<P
   if (push.ok && !push.accepted && recordAt(root)?.unpushedAt !== undefined)
     await pushOnce(root, runtime, { having: havingForSteps(root) })
   // So did whoever went to another branch before their save was sent.
-  if (push.ok && recordAt(root)?.unsentBranches?.some(({ why, deleted }) => !why && !deleted))
+  const { autoPush: isOn, unsentBranches = [] } = recordAt(root) ?? {}
+  if (push.ok && isOn && unsentBranches.some(({ why, deleted }) => !why && !deleted))
     await sendingAlone(root, () => sendOtherBranches(root), 0)
   return push
 }

@@ -279,6 +279,22 @@ test('a clash that is settled while saves are sent is sent after them', async ()
   expect(lastPushOf(ann.root).unsentSince).toBeNull()
 })
 
+test('what waits on another branch goes along with a push that nobody asked for only where saves are sent by themselves', async () => {
+  expect(await ann.does(root => createBranch(root, 'draft'))).toMatchObject({ ok: true })
+  expect(await ann.does(root => switchBranch(root, 'draft'))).toMatchObject({ ok: true })
+  await save(ann, 'ann.txt')
+  expect(await ann.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
+  await save(ann, 'ann.txt')
+  runtimeOf(ann.root).pushPending = true
+  await ann.does(root => followTick(root))
+  expect(lastPushOf(ann.root).unsentSince).toBeNull()
+  expect(await ann.does(unsentBranches)).toEqual([{ name: 'draft' }])
+  ann.does(root => setAutoPush(root, true))
+  await save(ann, 'ann.txt')
+  expect(await ann.does(unsentBranches)).toEqual([])
+  ann.does(root => setAutoPush(root, false))
+})
+
 test('a save that is on its way when its person goes to another branch does not count as unsent there', async () => {
   expect(await ann.does(root => createBranch(root, 'apart'))).toMatchObject({ ok: true })
   expect(await ann.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
