@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
@@ -213,6 +213,23 @@ test('text that somebody had not saved when its file was erased comes back to no
   fay.write('a.txt', 'harmless\n')
   await fay.does(root => saveNow(root, 'anew'))
   expect(await fay.does(pushNow)).toMatchObject({ ok: true, changed: true })
+})
+
+test('a file lives on under a new name after an older text of it was erased', async () => {
+  const [gil] = (await sharedProject(cloud, 'Renamed', { 'old.txt': 'a secret\n', b: '1' }, 'Gil')) as [SharedCopy]
+  const save = () => gil.does(root => saveNow(root))
+  const rename = async (from: string, to: string) => {
+    renameSync(join(gil.root, from), join(gil.root, to))
+    await save()
+  }
+  gil.write('old.txt', 'a plan\n')
+  await save()
+  await rename('old.txt', 'new.txt')
+  expect(await gil.does(root => obliterateFile(root, ['old.txt']))).toMatchObject({ ok: true, pushed: true })
+  await rename('new.txt', 'newer.txt')
+  gil.write('newer.txt', 'a better plan\n')
+  await save()
+  expect(await gil.does(pushNow)).toMatchObject({ ok: true, changed: true })
 })
 
 test('whoever changed a file that was erased on another branch goes on with their own text', async () => {

@@ -3,7 +3,7 @@ import { nodeOf } from '../../src/vault/rules/action-paths.ts'
 import { branchById } from '../store/branches.ts'
 import { type Store, sql } from '../store/database.ts'
 import { erasedFiles, isErasedForAll, isNotedErased, noteErased } from '../store/erased.ts'
-import { compareLists, EMPTY_LIST, fileAt } from '../store/file-lists.ts'
+import { compareLists, EMPTY_LIST, fileAt, placeOf } from '../store/file-lists.ts'
 import type { Offer } from '../store/frames.ts'
 import { mergeSaves } from '../store/merge-saves.ts'
 import { takenPlace } from '../store/own-places.ts'
@@ -105,15 +105,17 @@ function erasedComingBack(store: Store, before: string | undefined, offer: Offer
   if (!sql(store, 'select 1 from erased limit 1').get()) return []
   const files = erasedFiles(store)
   const from = before === undefined ? EMPTY_LIST : needSave(store, before).files
-  // A branch that goes on with a file where only its text was erased has another text in it.
-  const begun = getSave(store, before ?? offer.branch.start?.save ?? '')
-  const isListed = (path: string) => begun !== undefined && fileAt(store, begun.files, path) !== undefined
+  const now = needSave(store, offer.head).files
+  // Where only one of its texts was erased, a file lives on with another, perhaps under a new name.
+  const begun = getSave(store, before ?? offer.branch.start?.save ?? '')?.files ?? EMPTY_LIST
+  const isListed = (path: string, id: string) =>
+    fileAt(store, begun, path) !== undefined || placeOf(store, begun, now, id) !== undefined
   const found: ComingBack[] = []
-  for (const { path, after } of compareLists(store, from, needSave(store, offer.head).files)) {
+  for (const { path, after } of compareLists(store, from, now)) {
     if (!after) continue
     const { hash, id } = after
     // Whoever deletes the file again sends their earlier saves without it, too.
-    if (files.has(id) && !hasPiece(store, hash) && !isListed(path)) noteErased(store, hash, madeOf(id))
+    if (files.has(id) && !hasPiece(store, hash) && !isListed(path, id)) noteErased(store, hash, madeOf(id))
     if (isNotedErased(store, hash)) found.push({ path, hash, id })
   }
   return found
