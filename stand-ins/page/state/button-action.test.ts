@@ -62,9 +62,11 @@ test('a refusal is told, and work under way is shown, only in its own project', 
 })
 
 test('once the cloud is back, only what was refused for want of it is told no more', async () => {
-  const refusing = (error: string) => action(async () => ({ ok: false, error }))
-  const [get, save] = [refusing('The vault cannot be reached right now.'), refusing('choose a version first')]
-  await Promise.all([get(), save()])
+  const refusing = () => action(async (error: string) => ({ ok: false, error }))
+  const [get, send] = [refusing(), refusing()]
+  const silent = 'The vault cannot be reached right now.'
+  await Promise.all([get(silent), send(silent)])
+  await send('choose a version first')
   forgetUnreached()
-  expect([get.refused.value, save.refused.value?.error]).toEqual([undefined, 'choose a version first'])
+  expect([get.refused.value, send.refused.value?.error]).toEqual([undefined, 'choose a version first'])
 })

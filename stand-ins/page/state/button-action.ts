@@ -37,6 +37,7 @@ export function action<Given extends unknown[]>(
     last = given
     busy.value = true
     refused.value = undefined
+    unreached.delete(forget)
     told.value = undefined
     try {
       refused.value = await patiently(async () => refusalIn(await does(...given)))
