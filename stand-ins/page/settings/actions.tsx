@@ -20,6 +20,8 @@ type Told = Awaited<ReturnType<typeof velloran.vaultActions>>['actions'][number]
 type Definition = Extract<Told, { ok: true }>['definition']
 
 const SOON_MS = 2000
+/** So long the list waits for how its actions went. */
+const LATE_MS = 1500
 const GOING = ['waiting', 'offered', 'running']
 
 /** The project's actions: what waits to be allowed, what ran and what it said, and whether this computer runs them. */
@@ -47,7 +49,13 @@ export function Actions() {
     readAnew()
     askAnew()
   }
-  const { actions = [] } = answer ?? {}
+  // What comes later would push the list away from under the mouse.
+  const [isLate, setLate] = useState(false)
+  useEffect(() => {
+    const late = setTimeout(setLate, LATE_MS, true)
+    return () => clearTimeout(late)
+  }, [])
+  const { actions = [] } = (told || isLate) && answer ? answer : {}
   const { runs = [], may, here, leftAlone, error } = told ?? {}
   const isGoing = runs.some(({ state }) => GOING.includes(state))
   useEffect(() => {
