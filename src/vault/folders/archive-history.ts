@@ -3,14 +3,14 @@ import { basename, join } from 'node:path'
 import { freeName } from '../../base/files-and-folders.ts'
 import { movePartials } from '../downloads/partial-downloads.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
-import { dropMovedSaveLock } from '../turns/holding-copy.ts'
+import { dropMovedLocks } from '../turns/holding-copy.ts'
 import { moveOut } from './whole-folders.ts'
 
 /** Moves a copy's history out of its folder, where another one may begin. */
 export async function archiveHistory(root: string): Promise<void> {
   const place = placeInArchive(root)
   await moveHistory(join(root, DOT), place)
-  dropMovedSaveLock(place)
+  dropMovedLocks(place)
 }
 
 export function placeInArchive(root: string): string {

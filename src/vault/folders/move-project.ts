@@ -13,9 +13,8 @@ import { DOT, hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../projects/projects-file.ts'
 import { movePins } from '../tags/save-pins.ts'
-import { holdingCopy } from '../turns/holding-copy.ts'
+import { dropMovedLocks, holdingStill } from '../turns/holding-copy.ts'
 import { runtime } from '../turns/runtime.ts'
-import { sendingEnded } from '../turns/sending.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isInside } from './folder-refusal.ts'
 import { renewProjectCaches } from './forget-caches.ts'
@@ -47,8 +46,7 @@ export async function relocateProject(path: string, target: string): Promise<Rel
     renewProjectCaches(record.path)
     return moveProject(record.path, to)
   }
-  if (!(await sendingEnded(record.path, SLOT_WAIT_MS))) return refused(SAVING)
-  const moved = await holdingCopy(record.path, moving, SLOT_WAIT_MS).catch(notCopied)
+  const moved = await holdingStill(record.path, moving, SLOT_WAIT_MS).catch(notCopied)
   if (!moved) return refused(SAVING)
   runtime.delete(record.path)
   resume(record, moved.ok ? to : record.path)
@@ -112,8 +110,7 @@ async function moveProject(path: string, to: string): Promise<Relocated> {
     return undone ? leaveTarget(saved) : refused(`${saved.error}. The project's folder is at ${to} now`)
   }
   const gone = !copied || (await succeeds(deleteCopied(from, to, copied.since)))
-  // The lock came along with the folder.
-  await rm(join(to, DOT, 'velloran-save.lock'), { force: true })
+  dropMovedLocks(join(to, DOT))
   return { ok: true, path: to, ...(!gone && { leftover: from }) }
 }
 

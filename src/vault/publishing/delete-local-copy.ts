@@ -24,8 +24,7 @@ import { walkFiles } from '../never-share/local-walk.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { linksListed } from '../projects/project-links.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
-import { holdingCopy } from '../turns/holding-copy.ts'
-import { sendingEnded } from '../turns/sending.ts'
+import { holdingStill } from '../turns/holding-copy.ts'
 
 const SLOT_MS = 15_000
 const SECOND_TRY_MS = 1500
@@ -43,9 +42,8 @@ async function uninstallLocalOnce(given: string, force = false): Promise<Offload
   const other = copyInside(root)
   if (other) return refused(`${other} is a copy of a project of its own and would go too: move it elsewhere first`)
   // What is saved while the copy is looked through would be in none of the answers.
-  const deleted =
-    (await sendingEnded(root, SLOT_MS)) && (await holdingCopy(root, () => deleteCopy(record, force), SLOT_MS))
-  return deleted || refused('the project is saving right now. Try again in a moment.')
+  const deleted = await holdingStill(root, () => deleteCopy(record, force), SLOT_MS)
+  return deleted ?? refused('the project is saving right now. Try again in a moment.')
 }
 
 async function deleteCopy(record: ProjectRecord, force: boolean): Promise<Offloaded> {

@@ -34,10 +34,9 @@ import type { PublishIntent } from '../projects/project-record.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
 import { ensureRepoId } from '../projects/repo-id.ts'
 import { serviceRescan } from '../service-calls/ask-service.ts'
-import { BUSY, holdingCopy, TURN_WAIT_MS } from '../turns/holding-copy.ts'
+import { BUSY, holdingStill } from '../turns/holding-copy.ts'
 import { tellPublish } from '../turns/progress.ts'
 import { noteStatus, type ProjectRuntime } from '../turns/runtime.ts'
-import { sendingAlone } from '../turns/sending.ts'
 import { startDoorbell } from '../watching/project-bells.ts'
 import { declareIntent } from './team-and-region.ts'
 
@@ -51,9 +50,7 @@ export async function publishToVault(root: string, given: PublishIntent = {}): P
   await takeUpRestored(root)
   const asked = await publishable(root, given)
   if (!asked.ok) return asked
-  const publish = () => holdingCopy(root, project => publishInTurn(root, project, given))
-  const published = await sendingAlone(root, async () => ({ answer: await publish() }), TURN_WAIT_MS)
-  return published?.answer ?? refused(BUSY)
+  return (await holdingStill(root, project => publishInTurn(root, project, given))) ?? refused(BUSY)
 }
 
 async function publishInTurn(root: string, project: ProjectRuntime, given: PublishIntent): Promise<Published> {

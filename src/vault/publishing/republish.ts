@@ -41,8 +41,9 @@ import {
 } from '../projects/projects-file.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
 import { IN_HAND } from '../rules/own-folders.ts'
-import { BUSY, CYCLE_BUSY, CYCLE_LOCKED, dropMovedSaveLock, inTurn, underSaveLock } from '../turns/holding-copy.ts'
+import { BUSY, CYCLE_BUSY, CYCLE_LOCKED, dropMovedLocks, inTurn, underSaveLock } from '../turns/holding-copy.ts'
 import { noteOutside, notesLeft, notesOutside, tellNext } from '../turns/left-behind.ts'
+import { sendingAlone } from '../turns/sending.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watch-tree.ts'
 import { watchAgain } from './disconnect.ts'
@@ -106,8 +107,9 @@ export async function republishFresh(
 }
 
 async function publishAnew(record: ProjectRecord, hasHistory: boolean, intent: PublishIntent): Promise<Republished> {
-  const begun = await inTurn(record.path, () => beginAnew(record, hasHistory), 0)
-  if (begun === CYCLE_BUSY) return refused(BUSY)
+  const begin = () => inTurn(record.path, () => beginAnew(record, hasHistory), 0)
+  const begun = (await sendingAlone(record.path, async () => ({ answer: await begin() }), LOCK_MS))?.answer
+  if (!begun || begun === CYCLE_BUSY) return refused(BUSY)
   if ('error' in begun) return begun
   const note = noteInHand(record.path, IN_HAND, BEGUN, begun.archivedHistory)
   try {
@@ -302,7 +304,7 @@ async function leaveOldCopy(
   try {
     if (archivedHistory) {
       await moveHistory(history, archivedHistory)
-      dropMovedSaveLock(archivedHistory)
+      dropMovedLocks(archivedHistory)
     }
     const forgotten = forgetCloudCopy(root, previousId)
     if (forgotten.ok) return null

@@ -5,6 +5,7 @@ import { positionMemo } from '../engine/copy-memos.ts'
 import { clearTemporaries, endTurnNotes, isCutShort, saveLockOf, takeUpAll } from './left-behind.ts'
 import { beginWait } from './progress.ts'
 import { type ProjectRuntime, runtime, runtimeOf } from './runtime.ts'
+import { sendingAlone, sendLockOf } from './sending.ts'
 
 /** How long a project is waited for when nothing else is said. */
 export const TURN_WAIT_MS = 1_800_000
@@ -31,6 +32,16 @@ export async function holdingCopy<Answer extends object>(
 ): Promise<Answer | undefined> {
   const answer = await inTurn(root, project => underSaveLock(root, () => step(project), waitMs), waitMs)
   return answer === CYCLE_BUSY || answer === CYCLE_LOCKED ? undefined : answer
+}
+
+/** The same while nobody else sends its saves, either, for whoever takes its folder or history elsewhere, or sends all of it. */
+export async function holdingStill<Answer extends object>(
+  root: string,
+  step: (project: ProjectRuntime) => Promise<Answer>,
+  waitMs = TURN_WAIT_MS,
+): Promise<Answer | undefined> {
+  const held = await sendingAlone(root, async () => ({ answer: await holdingCopy(root, step, waitMs) }), waitMs)
+  return held?.answer
 }
 
 /**
@@ -125,7 +136,7 @@ export async function takeUpInTurn(root: string): Promise<void> {
   await holdingCopy(root, async () => ({}), 0)
 }
 
-/** Gives back the lock that went along with a history as that was moved away: where it comes back, everybody would wait. */
-export function dropMovedSaveLock(history: string): void {
-  rmSync(join(history, `${basename(saveLockOf(''))}.lock`), { force: true })
+/** Gives back the locks that went along with a history as that was moved: everybody would wait there. */
+export function dropMovedLocks(history: string): void {
+  for (const file of [saveLockOf(''), sendLockOf('')]) rmSync(join(history, `${basename(file)}.lock`), { force: true })
 }

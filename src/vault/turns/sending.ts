@@ -5,7 +5,7 @@ import { isLeftLocked, LockNotHad, withHeldFileLock } from '../../base/file-lock
 import { QUARN_DIR } from '../rules/own-folders.ts'
 
 /** The file whose lock says that a process sends a copy's saves. Others may save meanwhile, however long that takes. */
-const sendLockOf = (root: string) => join(root, QUARN_DIR, 'velloran-send')
+export const sendLockOf = (root: string) => join(root, QUARN_DIR, 'velloran-send')
 
 /** Said of what would be undone by a push that has begun. */
 export const STILL_SENDING = 'saves of this copy are still being sent: nothing was changed; try again once they are'

@@ -4,6 +4,7 @@ import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
+import { relocateProject } from '../../folders/move-project.ts'
 import { createBranch } from '../../history/branches.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { unsentBranches } from '../../history/unsent-branches.ts'
@@ -18,6 +19,7 @@ import { switchBranch } from '../moves/branch-switch.ts'
 import { syncNow } from '../moves/pull.ts'
 import { restoreVersion } from '../moves/restore-save.ts'
 import { saveNow } from '../saves/asked-saves.ts'
+import { commitPaths } from '../saves/commit-paths.ts'
 import { pendingRevision } from './accepted-push.ts'
 import { setAutoPush } from './auto-push.ts'
 import { awaitOurPush } from './await-our-push.ts'
@@ -309,6 +311,20 @@ test('a save that is on its way when its person goes to another branch does not 
   expect(await ann.does(unsentBranches)).toEqual([])
   ann.does(root => setAutoPush(root, false))
   expect(await ann.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
+})
+
+test('a project that is moved while a save of it is to be sent is sent from its new place, at once', async () => {
+  const to = `${ann.root}-moved`
+  ann.does(root => setAutoPush(root, true))
+  ann.write('ann.txt', 'saved before the move\n')
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const saving = ann.does(root => commitPaths(root, [], undefined, { sendsLater: true }))
+  expect(await ann.does(root => relocateProject(root, to))).toEqual({ ok: true, path: to })
+  expect(await saving).toMatchObject({ saved: true })
+  await cloud.clear()
+  expect(await ann.does(() => pushNow(to))).toMatchObject({ ok: true, outcome: 'sent', pushed: 1 })
+  expect(await ann.does(root => relocateProject(to, root))).toMatchObject({ ok: true })
+  ann.does(root => setAutoPush(root, false))
 })
 
 test('somebody who may only read is told so, and a vault out of reach keeps the saves here', async () => {
