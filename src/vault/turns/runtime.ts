@@ -54,6 +54,14 @@ export function noteStatus(project: ProjectRuntime, status: ProjectRuntime['stat
   else project.detail = detail
 }
 
+/** No save waits to be sent any more: no push is tried again, and why one was owed is told no longer. */
+export function noteAllSent(project: ProjectRuntime): void {
+  if (project.pushPending && project.status === 'ready') delete project.detail
+  project.pushPending = false
+  project.retryTries = 0
+  delete project.retryAt
+}
+
 /** Forgets what is known of a project whose copy or place makes room for another. Whoever has the project keeps it. */
 export function renewRuntime(path: string): void {
   const entry: Partial<ProjectRuntime> = runtimeOf(path)

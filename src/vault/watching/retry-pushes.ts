@@ -8,7 +8,7 @@ import { projectsNow, recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush } from '../projects/push-records.ts'
 import { vaultReachable } from '../projects/wait-for-cloud.ts'
 import { holdingCopy, isTaken } from '../turns/holding-copy.ts'
-import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
+import { noteAllSent, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 
 const FOLLOW_INTERVAL_MS = 15_000
 /** Each push that fails doubles the wait for the next try, up to the most. */
@@ -90,10 +90,8 @@ function waits(root: string, entry: ProjectRuntime): void {
 }
 
 function wentThrough(root: string, entry: ProjectRuntime, push: PushResult): void {
-  entry.pushPending = false
-  noMoreTries(entry)
+  noteAllSent(entry)
   recordAgain(root, { state: 'sent', outcome: push.merged ? 'merged' : push.fastForwarded ? 'fast-forwarded' : 'sent' })
-  if (entry.status === 'ready') delete entry.detail
 }
 
 async function failed(root: string, entry: ProjectRuntime, push: PushResult): Promise<void> {

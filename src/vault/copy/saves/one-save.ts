@@ -4,7 +4,7 @@ import { pushRun } from '../../engine/output/push-output.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { formerPlaces } from '../../history/project-status.ts'
-import { projectsNow } from '../../projects/projects-file.ts'
+import { projectsNow, recordAt } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
 import { vaultAnswersSoon } from '../../projects/wait-for-cloud.ts'
 import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
@@ -140,7 +140,9 @@ export async function sendMade(root: string, cycle: CycleOutcome): Promise<Cycle
   const { clash } = push
   const notSent = push.ok || clash ? undefined : await pushFailDetail(root, push).catch(() => UPLOADS_LATER)
   if (notSent !== undefined) pushOwed.tell(root)
-  if (!clash) notePush(project, notSent)
+  // Whoever saved meanwhile, and too late for this push, has noted why theirs waits.
+  const isSavedSince = push.ok && recordAt(root)?.unpushedAt !== undefined
+  if (!clash && !isSavedSince) notePush(project, notSent)
   tellTreeChanged(root)
   return { ...cycle, clash, notSent }
 }

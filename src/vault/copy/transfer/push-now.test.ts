@@ -153,6 +153,10 @@ test('a push that follows a save by itself says why it was refused, too', async 
   await cloud.switches({ pushes: { times: 3, refuse: 'main is protected on this project' } })
   expect(await notSent()).toMatch(/^saved here, but the upload was refused: main is protected .* put them on a branch/)
   ann.does(root => setAutoPush(root, false))
+  await cloud.clear()
+  expect(runtimeOf(ann.root).detail).toMatch('main is protected')
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  expect(runtimeOf(ann.root).detail).toBeUndefined()
 })
 
 test('somebody whom the hub refused a moment ago, and who may push by now, pushes', async () => {
@@ -220,6 +224,7 @@ test('where saves are sent by themselves, one that is made while another is on i
   await cloud.goOn()
   await saving
   expect(lastPushOf(ann.root).unsentSince).toBeNull()
+  expect(runtimeOf(ann.root).detail).toBeUndefined()
   ann.does(root => setAutoPush(root, false))
   expect(await ann.does(pushNow)).toMatchObject({ outcome: 'nothing' })
 })

@@ -14,7 +14,7 @@ import { markPendingVerdict } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy, TURN_WAIT_MS } from '../../turns/holding-copy.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { noteAllSent, type ProjectRuntime } from '../../turns/runtime.ts'
 import { sendingAlone } from '../../turns/sending.ts'
 import { afterPush, noteSent } from './auto-push.ts'
 import { withVersions } from './erased-coming-back.ts'
@@ -99,9 +99,9 @@ async function sentOutcome(
   else if (!push.nothingToSend) markPendingVerdict(root, null)
   // Whoever settled a clash here meanwhile was told that it goes up after this.
   const isOwedSince = !wasOwed && runtime.pushPending === true
-  runtime.pushPending = (await noteSent(root, push)) && (isOwedSince || recordAt(root)?.autoPush === true)
-  // It told why an earlier push did not go through.
-  if (!runtime.pushPending && runtime.status === 'ready') delete runtime.detail
+  const isOwed = (await noteSent(root, push)) && (isOwedSince || recordAt(root)?.autoPush === true)
+  if (isOwed) runtime.pushPending = true
+  else noteAllSent(runtime)
   return {
     ok: true,
     changed: outcome !== 'nothing',
