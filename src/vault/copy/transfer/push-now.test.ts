@@ -197,24 +197,23 @@ test('whoever saves while a vault keeps a push waiting does not wait, and that s
   const pushing = ann.does(pushNow)
   await heldAtVault()
   await save(ann, 'ann.txt')
-  ann.does(root => setAutoPush(root, true))
-  ann.write('ann.txt', 'and one that is to go at once\n')
-  expect(await ann.does(root => saveNow(root))).toMatchObject({
-    saved: true,
-    notSent: 'saved here, and goes up after what is being sent now',
-  })
-  ann.does(root => setAutoPush(root, false))
   await cloud.goOn()
   expect(await pushing).toMatchObject({ ok: true, pushed: 1 })
   expect(lastPushOf(ann.root).unsentSince).not.toBeNull()
-  expect(await ann.does(pushNow)).toMatchObject({ ok: true, pushed: 2 })
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true, pushed: 1 })
   expect(lastPushOf(ann.root).unsentSince).toBeNull()
 })
 
-test('where saves are sent by themselves, one that is made while another is on its way goes up after it', async () => {
+test.each<[string, (root: string) => Promise<unknown>]>([
+  ['a save', root => saveNow(root)],
+  ['a push that somebody asked for', pushNow],
+])('where saves are sent by themselves, one that is made while %s is on its way goes up after it', async (_, send) => {
+  await save(ann, 'ann.txt')
   ann.does(root => setAutoPush(root, true))
+  ann.write('ann.txt', 'one more\n')
+  await cloud.clear()
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
-  const saving = save(ann, 'ann.txt')
+  const sending = ann.does(send)
   await heldAtVault()
   ann.write('ann.txt', 'meanwhile\n')
   expect(await ann.does(root => saveNow(root))).toMatchObject({
@@ -222,7 +221,7 @@ test('where saves are sent by themselves, one that is made while another is on i
     notSent: 'saved here, and goes up after what is being sent now',
   })
   await cloud.goOn()
-  await saving
+  expect(await sending).toMatchObject({ ok: true })
   expect(lastPushOf(ann.root).unsentSince).toBeNull()
   expect(runtimeOf(ann.root).detail).toBeUndefined()
   ann.does(root => setAutoPush(root, false))
@@ -282,8 +281,8 @@ test('a clash that is settled while saves are sent is sent after them', async ()
   expect(await ann.does(root => settleSuperposition(root, ['both.txt'], 'kept'))).toMatchObject({ pushed: false })
   await cloud.goOn()
   expect(await pushing).toMatchObject({ ok: true, pushed: 1 })
-  await ann.does(root => followTick(root))
   expect(lastPushOf(ann.root).unsentSince).toBeNull()
+  expect(runtimeOf(ann.root)).not.toHaveProperty('detail')
 })
 
 test('what waits on another branch goes along with a push that nobody asked for only where saves are sent by themselves', async () => {

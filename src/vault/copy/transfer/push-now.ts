@@ -16,7 +16,7 @@ import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy, TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import { noteAllSent, type ProjectRuntime } from '../../turns/runtime.ts'
 import { sendingAlone } from '../../turns/sending.ts'
-import { afterPush, noteSent } from './auto-push.ts'
+import { afterPush, autoPush, noteSent } from './auto-push.ts'
 import { withVersions } from './erased-coming-back.ts'
 import { type PushOutcome, pushFailure, unreachablePush } from './push-failure.ts'
 import { havingForSteps, type PushResult, pushWithMerge } from './push-with-merge.ts'
@@ -52,7 +52,11 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
     if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push, wasOwed)) }
     return { ...counted, ...(await pushFailure(root, runtime, push, await rung)) }
   }
-  return (await sendingAlone(root, send, TURN_WAIT_MS)) ?? busy
+  const sent = await sendingAlone(root, send, TURN_WAIT_MS)
+  // Whoever saved here meanwhile was told that it goes up after this. No other process may be there to send it.
+  const isOwed = sent?.ok && !sent.accepted && runtime.pushPending
+  if (isOwed && (await autoPush(root, runtime).catch(() => undefined))?.ok) noteAllSent(runtime)
+  return sent ?? busy
 }
 
 /** A push that could not read the project on the vault, although it is there, is made once more after a sync. */
