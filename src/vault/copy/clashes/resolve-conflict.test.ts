@@ -29,6 +29,7 @@ import { sparseSet } from '../view/sparse-set.ts'
 import { readSuperposed } from './beside/superposition-record.ts'
 import { mergeWaitsForPerson } from './merging/waiting-merge.ts'
 import { abortMerge, resolveConflict } from './resolve-conflict.ts'
+import { settleSuperposition } from './settle.ts'
 
 /** A name that no record of the project may hold, so that its clash cannot be kept side by side. */
 const FILE = 'notes: today.md'
@@ -167,6 +168,25 @@ test.each<[string, (root: string) => Promise<unknown>]>([
   await a.does(root => syncOnce(root))
   expect([FILE, 'today.md', 'marks.md'].map(a.read)).toEqual(['b\n', null, expect.stringContaining('some text')])
   expect(b.read('today.md')).toMatch(/^# Today\n<{7}/)
+})
+
+test('a clash that others settled stays settled, though somebody asks to settle it while a merge waits', async () => {
+  const copies = await sharedProject(cloud, 'Settled', { [FILE]: 'start\n', 'c.txt': 'start\n' }, 'Ann', 'Bob')
+  const [a, b] = copies as [SharedCopy, SharedCopy]
+  const bothWrite = async (path: string) => {
+    for (const copy of [a, b]) {
+      copy.write(path, `${copy.name}\n`)
+      await copy.does(root => saveNow(root, 'changed'))
+    }
+  }
+  await bothWrite('c.txt')
+  expect([await a.does(pushNow), await b.does(pushNow)]).toMatchObject([{ ok: true }, { ok: true }])
+  await a.does(root => syncNow(root))
+  expect(await a.does(root => settleSuperposition(root, [], 'kept'))).toMatchObject({ ok: true, settled: ['c.txt'] })
+  await bothWrite(FILE)
+  expect([await a.does(pushNow), await b.does(pushNow)]).toMatchObject([{ ok: true }, { outcome: 'conflict' }])
+  expect(await b.does(root => settleSuperposition(root, [], 'mine'))).toMatchObject({ ok: false })
+  expect(readSuperposed(b.root).paths).toEqual({})
 })
 
 test('the same where a process was killed right after the merge, and the next save keeps both versions', async () => {

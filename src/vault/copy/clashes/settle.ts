@@ -70,8 +70,6 @@ async function settle(
   choice: SettleChoice,
   options: SettleOptions,
 ): Promise<SettleAnswer> {
-  await reopenUnsaved(root, named)
-  const paths = clashesNamed(readSuperposed(root), named)
   if (await filesMoving(root)) return { ok: false, error: BUSY_SAVING }
   await needRoom(root)
   // A waiting merge would refuse the save, with the clashes already gone from the folder.
@@ -79,6 +77,9 @@ async function settle(
   // The engine would refuse the save, with the files settled already.
   const position = await readPositionNow(root)
   if (position?.tip && position.tip !== position.revision) throw new Refusal(await behindWords(root))
+  // Only now does what the save lists and the folder does not tell of a settling, and not of one that others sent.
+  await reopenUnsaved(root, named)
+  const paths = clashesNamed(readSuperposed(root), named)
   keepShownEdits(root, paths)
   const plans: SettlePlan[] = []
   try {
