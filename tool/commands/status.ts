@@ -189,7 +189,7 @@ function changed(
     ...changedFiles(staged!, unstaged!),
     ...heldOut.map(({ path, why }) => `     ${shown(path)}  (held out of saves: ${why})`),
     ...(isSettled ? ['what was settled is in no save yet: the next one has it'] : []),
-    ...unsavable.map(one => `     ${shown(one.path)}  (in no save: ${unsavableWhy(one)})`),
+    ...unsavable.map(one => `     ${shown(one.path)}  (can't be saved: ${unsavableWhy(one)})`),
   ]
 }
 
