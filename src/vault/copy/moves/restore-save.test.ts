@@ -59,6 +59,7 @@ test.each([
     const error = `the files are as at that save, but for ${but}`
     expect(await restoreVersion(copy.root, first)).toMatchObject({ ok: false, error })
     expect([copy.text('a.txt'), copy.text('b.txt')]).toEqual(['a1', now])
+    expect(runtimeOf(copy.root).versionCount).toBe(1)
   },
 )
 

@@ -78,10 +78,9 @@ async function goBack(root: string, project: ProjectRuntime, save: string): Prom
     if (!pull.ok) throw error
     return refused(`${BUT_FOR} what you changed: ${error.message}`)
   })
-  if (restored.ok) {
-    project.lastVersionAt = Date.now()
-    await refreshVersionCount(root)
-  }
+  if (restored.ok) project.lastVersionAt = Date.now()
+  // The copy may have moved all the same.
+  await refreshVersionCount(root)
   return { ...restored, ...(pull.aside && { aside: pull.aside }) }
 }
 
