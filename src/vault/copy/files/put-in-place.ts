@@ -159,7 +159,7 @@ export type Replace = (from: string | null, to: string, seen: string) => boolean
  * to since.
  */
 export async function allOrNone<Answer>(root: string, work: (replace: Replace) => Promise<Answer>): Promise<Answer> {
-  const replaced: { place: string; was: string | undefined; stamp: string }[] = []
+  const replaced: Replaced[] = []
   try {
     return await work((from, place, seen) => {
       const done = exchangeUnedited(root, from, place, seen, false)
@@ -167,14 +167,26 @@ export async function allOrNone<Answer>(root: string, work: (replace: Replace) =
       return done !== undefined
     })
   } catch (error) {
-    await inSteps(replaced.toReversed(), ({ place, was, stamp }) => {
-      if (fileStamp(place) !== stamp) return
-      if (was) return moveInto(was, place, false)
-      rmSync(place, { force: true })
-      dropEmptyFolders(root, dirname(place))
+    await inSteps(replaced.toReversed(), one => {
+      try {
+        putBack(root, one)
+      } catch (why) {
+        // As where a program holds it open by now: the others come back all the same.
+        console.warn(`[vault] ${one.place} could not be put back: ${(why as Error).message}`)
+      }
     })
     throw error
   } finally {
     await inSteps(replaced, ({ was }) => was !== undefined && dropTmp(was))
   }
+}
+
+/** What lay at a place, and how that looked once it was filled. */
+type Replaced = { place: string; was: string | undefined; stamp: string }
+
+function putBack(root: string, { place, was, stamp }: Replaced): void {
+  if (fileStamp(place) !== stamp) return
+  if (was) return void moveInto(was, place, false)
+  rmSync(place, { force: true })
+  dropEmptyFolders(root, dirname(place))
 }

@@ -1,8 +1,18 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { fileStamp, moveInto, writeUnedited } from './put-in-place.ts'
+import { allOrNone, fileStamp, moveInto, writeUnedited } from './put-in-place.ts'
 import { tmpIn } from './scratch.ts'
 
 const modeOf = (file: string) => (statSync(file).mode & 0o777).toString(8)
@@ -22,6 +32,23 @@ test.each([
   chmodSync(to, there)
   writeUnedited(root, to, 'made here', fileStamp(to))
   expect([readFileSync(to, 'utf8'), modeOf(to)]).toEqual(['made here', there.toString(8)])
+})
+
+test('where one file of several cannot be put back, the others are all the same', async () => {
+  const root = tempFolder()
+  const [one, other] = [join(root, 'one.txt'), join(root, 'other.txt')]
+  for (const file of [one, other]) writeFileSync(file, 'old')
+  const work = allOrNone(root, async replace => {
+    for (const file of [one, other]) {
+      writeFileSync(`${file}.new`, 'new')
+      expect(replace(`${file}.new`, file, fileStamp(file))).toBe(true)
+    }
+    const scratch = dirname(tmpIn(root, 'any'))
+    rmSync(join(scratch, readdirSync(scratch)[0]!))
+    throw new Error('one more could not be had')
+  })
+  await expect(work).rejects.toThrow('one more could not be had')
+  expect([one, other].map(file => readFileSync(file, 'utf8')).sort()).toEqual(['new', 'old'])
 })
 
 test("what a killed process left goes after a day, but not what may be a person's only copy", () => {
