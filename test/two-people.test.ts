@@ -507,6 +507,18 @@ test.each([
   },
 )
 
+test('who settled a clash is named for what they chose, though they saved more after it', async () => {
+  const [ann, bob] = await clashing('TwiceOn')
+  await sync(ann)
+  const settle = (copy: SharedCopy) => copy.does(root => settleSuperposition(root, ['a.txt'], 'theirs'))
+  expect(await settle(ann)).toMatchObject({ ok: true, open: 0 })
+  ann.write('b.txt', 'b')
+  await save(ann, 'goes on')
+  expect(await settle(bob)).toMatchObject({ ok: false })
+  const settledTwice = { standing: { by: 'ann' }, others: [{ by: 'bob' }] }
+  expect((await bob.does(superpositionsLabelled)).open).toMatchObject([{ path: 'a.txt', settledTwice }])
+})
+
 test('a save that came along with a merge is brought back by its id: its number is that of another save here', async () => {
   const [ann, bob] = (await sharedProject(cloud, 'Sides', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
   ann.write('a.txt', 'by ann')

@@ -1,6 +1,8 @@
 import { fewAtATime } from '../../../base/pause.ts'
 import { makerOf } from '../../history/save-maker.ts'
 import { saveAt } from '../../history/save-named.ts'
+import { savesApart } from '../../history/saves-apart.ts'
+import { versionDiffQuiet } from '../../history/version-diff.ts'
 import {
   type KeptVersion,
   type OtherVersion,
@@ -121,23 +123,44 @@ async function settledTwiceOf(
   path: string,
   { kept, versions }: LabelledSides,
 ): Promise<SettledTwice | null> {
-  const standing = await settledSide(root, path, kept)
+  const standing = await settledSide(root, path, kept, versions[0])
   if (!standing) return null
-  const others = await Promise.all(versions.map(version => settledSide(root, path, version)))
+  const others = await Promise.all(versions.map(version => settledSide(root, path, version, kept)))
   const found = others.filter(side => side !== null)
   return found.length > 0 ? { standing, others: found } : null
 }
 
 /** Who settled it, which need not be who wrote the version that they kept. */
-async function settledSide(root: string, path: string, { save }: { save: string }): Promise<SettledSide | null> {
+async function settledSide(
+  root: string,
+  path: string,
+  { save, label }: LabelledSides['kept'],
+  other: KeptVersion | undefined,
+): Promise<SettledSide | null> {
   const row = await saveAt(root, save, { localOnly: true })
   const choice = row ? settlingWords(row.message.trim(), path) : null
-  return choice ? { by: (await makerOf(root, save)).by, choice, save } : null
+  if (choice) return { by: (await makerOf(root, save)).by, choice, save }
+  // Only where both versions seem to be one person's, told apart by numbers, does it matter who chose them before saving more.
+  const earlier = other && label.includes(' #') ? await settledBefore(root, path, save, other.save) : undefined
+  return earlier ? { ...earlier, save } : null
+}
+
+/** The settling that led to a side of the clash, where further saves came after it that left the file alone. */
+async function settledBefore(root: string, path: string, save: string, other: string) {
+  const apart = await savesApart(root, save, other, { localOnly: true })
+  const settling = apart?.one.find(({ message }) => message.startsWith(settledStart(path)))
+  if (!settling) return undefined
+  const since = await versionDiffQuiet(root, settling.signature, save)
+  if (!since.ok || since.files.some(file => file.path === path)) return undefined
+  const choice = settlingWords(settling.message.trim(), path)
+  return choice ? { by: (await makerOf(root, settling.signature)).by, choice } : undefined
 }
 
 /** What a settling's save message says was kept. */
 function settlingWords(message: string, path: string): string | null {
-  const own = `settled ${path}: `
+  const own = settledStart(path)
   if (message.startsWith(own)) return message.slice(own.length) || null
   return /^settled \d+ files: (.+)$/s.exec(message)?.[1] ?? null
 }
+
+const settledStart = (path: string) => `settled ${path}: `
