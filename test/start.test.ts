@@ -161,7 +161,8 @@ test.concurrent('whoever is let into another cloud joins it in their window, and
   const joins = async (page: SeenPage) => {
     await page.press('Ctrl+p')
     await page.click('From a link')
-    await page.type(bobsKey(ann).trim())
+    // He takes more of her lines than the key.
+    await page.type(`Paste this key there: ${bobsKey(ann).trim()} Then`)
     await page.press('Enter')
   }
   await inWindow(joins, 'Go to the cloud', 'Go there')

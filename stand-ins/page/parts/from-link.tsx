@@ -18,15 +18,15 @@ export function FromLink({ asked }: { asked?: true }) {
   }, [])
   const seen = preview.value?.link === link ? preview.value : undefined
   const isBusy = lookAtLink.busy.value || takeLink.busy.value || joinCloud.busy.value
-  const isKey = KEY.test(link)
-  const verb = isKey ? 'Go there' : takeLink.busy.value ? 'Getting it' : seen ? 'Get a copy' : 'Get it'
+  const key = KEY.exec(link)?.[0]
+  const verb = key ? 'Go there' : takeLink.busy.value ? 'Getting it' : seen ? 'Get a copy' : 'Get it'
   return (
     <form
       class="link"
       onSubmit={event => {
         event.preventDefault()
         for (const one of [joinCloud, lookAtLink, takeLink]) one.forget()
-        void (isKey ? joinCloud(link) : seen ? takeLink(link) : lookAtLink(link))
+        void (key ? joinCloud(key) : seen ? takeLink(link) : lookAtLink(link))
       }}
     >
       <label for="link">Somebody sent you a link, or the key of an invitation?</label>
@@ -66,8 +66,11 @@ export function FromLink({ asked }: { asked?: true }) {
   )
 }
 
-/** It opens the cloud on somebody else's computer. One that was not copied to its end is told of as such. */
-const KEY = /^\s*\d{1,5}-\w{40,}\s*$/
+/**
+ * It opens the cloud on somebody else's computer, and may stand among the other lines of the invitation. One that was not
+ * copied to its end is told of as such.
+ */
+const KEY = /(?<!\S)\d{1,5}-\w{40,}(?!\S)/
 
 /** What lies behind a link, before it is taken. */
 const preview = signal<{ link: string; name: string; files: number; bytes: number } | undefined>()

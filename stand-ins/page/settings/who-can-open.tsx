@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals'
-import { useEffect } from 'preact/hooks'
+import { useEffect, useRef } from 'preact/hooks'
 import { frame, velloran } from '../bridge.ts'
 import { minute } from '../dates.ts'
 import { useAnswer } from '../parts/loading.tsx'
@@ -212,13 +212,15 @@ function Waiting({ name, site, email, back }: Given & { email: string; back(): v
 }
 
 function Lines({ name, email, text, back }: { name: string; email: string; text: string; back(email: string): void }) {
+  const copying = useRef<HTMLDivElement>(null)
+  useEffect(() => copying.current?.scrollIntoView({ block: 'nearest' }), [text])
   return (
     <>
       <Option title={email} about="Whoever has these lines comes in. They are shown only now.">
         <Back to={() => back(email)} />
       </Option>
       <ProgramText text={text} label={`Lines for ${email}`} />
-      <div class="row end">
+      <div class="row end" ref={copying}>
         <small class="grow">
           The cloud of {name} runs on this computer. Others reach it from a terminal, while this computer is on.
         </small>
