@@ -98,6 +98,15 @@ test('what is erased while a project is first sent leaves the cloud, too', async
   expect(await erasing).toMatchObject({ ok: true, pushed: true, cloud: { dying: 1 } })
 })
 
+test('from a copy whose history is damaged nothing is erased in the cloud, which the copy could not follow', async () => {
+  const [gil] = (await sharedProject(cloud, 'Damaged', { 'a.txt': 'a' }, 'Gil')) as [SharedCopy]
+  gil.write('.quarn/store.db', 'no database')
+  await cloud.clear()
+  const error = expect.stringMatching(/^the history of .* could not be read/)
+  expect(await gil.does(root => obliterateFile(root, ['a.txt']))).toMatchObject({ ok: false, error })
+  expect((await cloud.requests()).filter(({ path }) => path.endsWith('/obliterate'))).toEqual([])
+})
+
 test.each<[string, (root: string, save: string) => Promise<unknown>]>([
   ['file', (root, save) => restoreFile(root, 'a.txt', save)],
   ['save', restoreAsSave],

@@ -42,7 +42,8 @@ async function uninstallLocalOnce(given: string, force = false): Promise<Offload
   const other = copyInside(root)
   if (other) return refused(`${other} is a copy of a project of its own and would go too: move it elsewhere first`)
   // What is saved while the copy is looked through would be in none of the answers.
-  const deleted = await holdingStill(root, () => deleteCopy(record, force), SLOT_MS)
+  const deleting = () => deleteCopy(projectOf(projectsNow(), root) ?? record, force)
+  const deleted = await holdingStill(root, deleting, SLOT_MS)
   return deleted ?? refused('the project is saving right now. Try again in a moment.')
 }
 

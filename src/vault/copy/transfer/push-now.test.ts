@@ -1,7 +1,10 @@
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { relocateProject } from '../../folders/move-project.ts'
@@ -10,6 +13,7 @@ import { readPositionNow } from '../../history/position.ts'
 import { unsentBranches } from '../../history/unsent-branches.ts'
 import { lastPushOf, markPendingVerdict } from '../../projects/push-records.ts'
 import { resetForTests as forgetReach } from '../../projects/wait-for-cloud.ts'
+import { uninstallLocal } from '../../publishing/delete-local-copy.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { followTick } from '../../watching/retry-pushes.ts'
@@ -17,6 +21,7 @@ import { superpositionsOf } from '../clashes/open-clashes.ts'
 import { settleSuperposition } from '../clashes/settle.ts'
 import { switchBranch } from '../moves/branch-switch.ts'
 import { syncNow } from '../moves/pull.ts'
+import { restoreFile } from '../moves/restore-file.ts'
 import { restoreVersion } from '../moves/restore-save.ts'
 import { saveNow } from '../saves/asked-saves.ts'
 import { commitPaths } from '../saves/commit-paths.ts'
@@ -266,6 +271,37 @@ test('what waits for a branch that its person left keeps nothing from coming to 
   await cloud.change('land', {})
   expect(await ann.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
   expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: true })
+})
+
+test('an earlier text comes back while the cloud is silent, and is sent once that answers', async () => {
+  const earlier = (await ann.does(readPositionNow))!.revision
+  await save(ann, 'a.txt')
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await cloud.clear()
+  await cloud.rule({ service: 'vault', delayMs: 60_000 })
+  expect(await ann.does(root => restoreFile(root, 'a.txt', earlier))).toEqual({ ok: true })
+  // It looked for a sign of life alone.
+  expect((await cloud.requests()).filter(({ path }) => path.includes('/branches/'))).toEqual([])
+  expect(lastPushOf(ann.root).unsentSince).not.toBeNull()
+  await cloud.clear()
+  forgetReach()
+  await ann.does(root => followTick(root))
+  expect(lastPushOf(ann.root).unsentSince).toBeNull()
+})
+
+test.each<[string, (root: string) => Promise<object>]>([
+  ['moved', root => relocateProject(root, join(tempFolder(), 'moved'))],
+  ['deleted', root => uninstallLocal(root)],
+])('a copy whose saves are being sent is %s once they are there', async (what, change) => {
+  const [eva] = (await sharedProject(cloud, what, { 'a.txt': 'a' }, 'Eva')) as [SharedCopy]
+  await save(eva, 'a.txt')
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const pushing = eva.does(pushNow)
+  await heldAtVault()
+  const changing = eva.does(change)
+  await wait(1000)
+  await cloud.goOn()
+  expect([await pushing, await changing]).toMatchObject([{ ok: true }, { ok: true }])
 })
 
 test('a clash that is settled while saves are sent is sent after them', async () => {

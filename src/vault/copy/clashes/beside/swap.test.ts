@@ -1,6 +1,7 @@
-import { renameSync } from 'node:fs'
+import { readFileSync, renameSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { folderWith } from '../../../../../test/support/folder-with.ts'
 import { duringFlush } from '../../../../../test/support/meanwhile.ts'
 import { become, newPerson } from '../../../../../test/support/person.ts'
 import { ASIDE, clashingCopy, RESIDENT_ENGINE, type RealCopy } from '../../../../../test/support/real-copy.ts'
@@ -11,6 +12,7 @@ import { savedHere } from '../../files/unsaved-edits.ts'
 import { resolveThree } from '../three-way-view.ts'
 import { heldOutOfSaves, holdSwapped } from './held-out-of-saves.ts'
 import { liftSwaps } from './lift-swaps.ts'
+import { showUnmarked } from './shown-version.ts'
 import { readSuperposed, writeSuperposed } from './superposition-record.ts'
 import { swapSuperposition } from './swap.ts'
 import { restoreSwaps, swapOwnAfterTransfer } from './swaps-after-run.ts'
@@ -94,6 +96,18 @@ test('what an editor saves while versions take turns at a path is kept, also whi
   vi.mocked(sameBytes).mockReset()
   await restoreSwaps(copy.root, again)
   expect(texts(copy, 'a.txt')).toEqual(['his, and more\n'])
+})
+
+test('no version is shown where a link leads out of the project', () => {
+  const copy = clashingCopy(ann, 'linked')
+  const record = readSuperposed(copy.root)
+  record.paths['docs/a.txt'] = record.paths['a.txt']!
+  writeSuperposed(copy.root, record)
+  writeSwaps(copy.root, { v: 1, paths: { 'docs/a.txt': { at: ASIDE } } })
+  const elsewhere = folderWith('elsewhere', { 'a.txt': 'hers\n' })
+  symlinkSync(elsewhere, join(copy.root, 'docs'))
+  expect(() => showUnmarked(copy.root, [{ from: join(copy.root, 'a.txt'), to: ASIDE }])).toThrow('outside the project')
+  expect(readFileSync(join(elsewhere, 'a.txt'), 'utf8')).toBe('hers\n')
 })
 
 test('no version is shown or merged while another program has the copy', async () => {
