@@ -163,6 +163,30 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
     expect(await ann.refused(words)).toMatch(/^the history of plans could not be read: .*damaged/)
 })
 
+test('a folder that guests of a project would lose becomes another one only once that is agreed to', async () => {
+  writeAt(join(eve.home, 'garden/plants/a.txt'), 'a\n')
+  writeAt(join(eve.home, 'garden/b.txt'), 'b\n')
+  await eve.quarn('init garden')
+  await eve.quarn('push garden')
+  cloud.share('garden', cloud.account('Fay').email, 'read')
+  const make = 'subprojects garden make plants'
+  expect(await eve.refused(make)).toMatch(/^Fay, with whom this project is shared, would lose plants /)
+  expect(await eve.quarn(`${make} --yes`)).toContain('plants is the project')
+})
+
+test('options that would be passed over are refused: something else than asked would come', async () => {
+  writeAt(join(eve.home, 'tools/a.txt'), 'a\n')
+  await eve.quarn('init tools')
+  for (const [words, why] of [
+    ['pull tools --all --folders a', '--all or --folders: one of them at a time'],
+    ['pull tools 1 --folders a', '--folders takes no save'],
+    ['pull tools --to elsewhere', '--to goes with --extract'],
+    ['restore tools a.txt 1 --save 1', 'one path and one save'],
+    ['restore tools --reset', '--reset goes with --save'],
+  ])
+    expect(await ended(eve.begin(words!))).toMatchObject({ status: 2, out: '', err: expect.stringContaining(why!) })
+})
+
 test('a new file where a partial copy keeps nothing is named until a save takes it', async () => {
   const ann = atTerminal('Ann')
   writeAt(join(ann.home, 'pump', 'plan.txt'), 'pump\n')

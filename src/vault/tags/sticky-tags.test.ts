@@ -108,3 +108,23 @@ test('the words of a save that is made while others are sent are not forgotten',
   const { saves } = JSON.parse(readFileSync(`${ann.root}/.quarn/velloran-save-tags-pending.json`, 'utf8'))
   expect(saves).toHaveLength(2)
 })
+
+test('the words of a save that is made while another one is on its way wait for its own push', async () => {
+  const [ann] = (await teamProject(cloud, 'Next', { 'a.txt': 'a\n' }, 'Ann')) as [SharedCopy]
+  ann.does(root => projectStickyTags(root, { words: ['mine'] }))
+  const save = async (text: string) => {
+    ann.write('a.txt', text)
+    expect(await ann.does(root => saveNow(root, text))).toMatchObject({ saved: true })
+  }
+  await save('b')
+  await cloud.clear()
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const pushing = ann.does(pushNow)
+  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  await save('c')
+  await cloud.goOn()
+  expect(await pushing).toMatchObject({ ok: true })
+  expect(saveTagsWait(ann.root)).toBe(true)
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  expect(saveTagsWait(ann.root)).toBe(false)
+})
