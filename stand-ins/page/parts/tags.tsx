@@ -11,7 +11,7 @@ import { action } from '../state/button-action.ts'
 import { onlyReads } from '../state/get-and-send.ts'
 import { oneByOne } from '../state/in-turn.ts'
 import { project } from '../state/place.ts'
-import { counts, refreshTalk, tags, tagsOn } from '../state/talk.ts'
+import { counts, NO_TAGS, refreshTalk, tags, tagsOn } from '../state/talk.ts'
 import { Refusal } from './notes.tsx'
 
 /** The words on a file. */
@@ -84,6 +84,7 @@ const late = signal<Change[]>([])
 
 effect(() => {
   const words = tags.value
+  if (words === NO_TAGS) return
   const has = (path: string) => (word: string) => words.get(path)?.some(one => one.word === word) ?? false
   const isSo = ({ path, add, remove }: Change) => add.every(has(path)) && !remove.some(has(path))
   late.value = late.peek().filter(change => change.at !== project.peek() || !isSo(change))

@@ -14,8 +14,7 @@ import { current, ofProject } from './projects.ts'
 /** Whether the panel stands beside the file. */
 export const isTalkOpen = signal(false)
 
-/** A thread with what this computer keeps of it. */
-/** `isNew` until its posts are here. */
+/** A thread with what this computer keeps of it; `isNew` until its posts are here. */
 export type Talk = { thread: Thread; entries: Entry[]; isNew?: boolean }
 
 /** A word on a file. Those of an AI agent are filed under its name; `ends` is when it goes by itself. */
@@ -36,7 +35,9 @@ const held = signal<Claim[]>([])
 export const claims = computed(() => held.value.filter(({ lapses }) => lapses > present()))
 /** The AI agents that work in the project now, and whose they are. */
 export const agents = signal<AtWork[]>([])
-export const tags = signal<ReadonlyMap<string, Word[]>>(new Map())
+/** Before they are read. */
+export const NO_TAGS: ReadonlyMap<string, Word[]> = new Map()
+export const tags = signal(NO_TAGS)
 export const tagsOn = (path: string): Word[] =>
   (tags.value.get(path) ?? []).filter(({ ends }) => ends === undefined || ends > present())
 export const counts = signal<string[]>([])
@@ -238,7 +239,7 @@ export function forgetTalk(): void {
   talks.value = undefined
   held.value = []
   agents.value = []
-  tags.value = new Map()
+  tags.value = NO_TAGS
   counts.value = []
   silent.value = undefined
   unsent.value = []
