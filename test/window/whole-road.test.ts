@@ -77,7 +77,7 @@ test('sends the project, and somebody else takes it by its link', async () => {
   await ann.page.type('iva@example.com')
   await ann.page.press('Enter')
   await ann.answer('Allow Velloran to let iva', 'Allow')
-  await ann.page.sees('Nobody has signed in with this address yet.')
+  await ann.page.sees('They have not come yet.')
   await ann.page.click('Take it back')
   await expect.poll(() => ann.page.text()).not.toContain('iva@example.com')
   cloud.account('Eve')

@@ -98,9 +98,9 @@ function BeforeAndAfter({ path }: { path: string }) {
 }
 
 /** What was kept last of a file that is gone. */
-export const sideOfGone = ({ path, signature, version }: NonNullable<typeof lastOfGone.value>): Side => ({
-  of: { path, save: signature },
-  title: `Save ${version}`,
+export const sideOfGone = (last: NonNullable<typeof lastOfGone.value>): Side => ({
+  of: { path: last.path, save: last.signature },
+  title: capital(saveCalled(last)),
   about: 'gone since',
 })
 

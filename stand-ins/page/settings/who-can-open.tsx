@@ -188,7 +188,14 @@ function Waiting({ name, site, email, back }: Given & { email: string; back(): v
   const mail = `mailto:${encodeURIComponent(email)}?subject=${encodeURIComponent(name)}&body=${encodeURIComponent(letter)}`
   return (
     <>
-      <Option title={email} about="Nobody has signed in with this address yet. Whoever does comes in.">
+      <Option
+        title={email}
+        about={
+          site
+            ? 'Nobody has signed in with this address yet. Whoever does comes in.'
+            : 'They have not come yet. Let them in again to see lines for them.'
+        }
+      >
         {site && written.value !== email && (
           <button type="button" onClick={() => (written.value = email)}>
             Write to them
