@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startCloud } from './support/cloud.ts'
@@ -79,5 +79,19 @@ test('a power cut that takes the small files of a copy loses nothing, and nothin
       expect.stringContaining('plans'),
     ])
     expect(await bob.quarn('swap plans')).toContain('a.txt  kept: bob')
+  }
+})
+
+test('a copy whose folder was copied in part knows its project and its vault again', async () => {
+  const eve = atTerminal('Eve', cloud.account('Eve').env)
+  write(eve, 'a.txt', 'one\n')
+  await eve.quarn('init plans')
+  await eve.quarn('push plans')
+  for (const bytes of [7, 15]) {
+    for (const name of ['id', 'config.toml']) truncateSync(join(eve.home, 'plans/.quarn', name), bytes)
+    write(eve, 'a.txt', `${bytes}\n`)
+    expect(await eve.quarn('pull plans')).toContain('everything is here already')
+    await eve.quarn('commit plans')
+    expect(await eve.quarn('push plans')).toContain('sent 1 save')
   }
 })

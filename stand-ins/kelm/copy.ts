@@ -50,7 +50,7 @@ export function openCopy(folder: string, open = openStore): Copy {
   try {
     if (changesItself(store)) throw damagedStore()
     mendSmallFiles(dot, store)
-    const repository = readRegularFile(join(dot, 'id')).subarray(0, 16).toString('hex')
+    const repository = readRegularFile(join(dot, 'id')).subarray(0, ID_BYTES).toString('hex')
     return { folder, dot, repository, store, diskNames: namesOfDisk(dot) }
   } catch (error) {
     closeStore(store)
@@ -61,13 +61,17 @@ export function openCopy(folder: string, open = openStore): Copy {
 /** The small files beside the store, and the facts by which it knows what they hold. */
 const SMALL_FILES = { id: 'repository', view: 'view' }
 
-/** A power cut may leave a small file empty or full of zeros. */
+const ID_BYTES = 16
+
+/** A power cut may leave a small file empty or full of zeros, and whoever copies the folder may stop within one. */
 function mendSmallFiles(dot: string, store: Store): void {
   for (const [name, known] of Object.entries(SMALL_FILES)) {
     const file = join(dot, name)
     // An empty view is one that takes in everything.
-    const isLost = (bytes: Buffer) => bytes.every(byte => byte === 0) && (bytes.length > 0 || name !== 'view')
-    if (!existsSync(file) || !isLost(readRegularFile(file))) continue
+    const isCut = ({ length }: Buffer) => name === 'id' && length < ID_BYTES
+    const isZeros = (bytes: Buffer) => bytes.length > 0 && bytes.every(byte => byte === 0)
+    const bytes = existsSync(file) ? readRegularFile(file) : undefined
+    if (!bytes || !(isCut(bytes) || isZeros(bytes))) continue
     const text = fact(store, known)
     if (text === undefined) throw new Failure(`${file} is damaged, and nothing tells what it held`)
     replaceFile(file, name === 'id' ? Buffer.from(text, 'hex') : text)

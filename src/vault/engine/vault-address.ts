@@ -48,14 +48,18 @@ export function nameVaultInUse(root: string): void {
 
 /**
  * Every address a configuration names as its remote; null for one in a spelling that only the engine may understand. One
- * that is gone from a copy, or that a power cut left empty or full of zeros, names the vault in use again.
+ * that is gone from a copy, that a power cut left empty or full of zeros, or that was copied in part, names the vault in
+ * use again.
  */
 function remotesIn(file: string): (string | null)[] {
   try {
     const text = isGone(file) ? '' : readRegularFile(file).toString()
-    if (!/^\0*$/.test(text)) return remotesInConfig(text) ?? [null]
+    const remotes = remotesInConfig(text)
+    if (remotes?.length) return remotes
     const { vault } = keptOrigins()
-    writeFileAtomic(file, `remote_url = "${vault}"\n`)
+    const whole = `remote_url = "${vault}"\n`
+    if (!whole.startsWith(text.replace(/\0+$/, ''))) return remotes ?? [null]
+    writeFileAtomic(file, whole)
     return [vault]
   } catch {
     return []
