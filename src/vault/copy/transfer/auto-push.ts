@@ -45,11 +45,13 @@ export function pushMade(
 }
 
 async function pushOnce(root: string, runtime: ProjectRuntime, options?: PushOptions): Promise<PushResult> {
-  const push = await sendingAlone(root, () => pushWithMerge(root, runtime, options), 0)
-  if (!push) return { ...pushRun({ ok: false, out: '' }), afterAnother: true }
-  await afterPush(root, runtime, push)
-  if (push.ok) await noteSent(root, push)
-  return push
+  const send = async () => {
+    const push = await pushWithMerge(root, runtime, options)
+    await afterPush(root, runtime, push)
+    if (push.ok) await noteSent(root, push)
+    return push
+  }
+  return (await sendingAlone(root, send, 0)) ?? { ...pushRun({ ok: false, out: '' }), afterAnother: true }
 }
 
 /** Notes that a push went through, and answers whether somebody saved here meanwhile, which waits for the next one. */
