@@ -1,3 +1,4 @@
+import { positionMemo } from '../../engine/copy-memos.ts'
 import { pushRun } from '../../engine/output/push-output.ts'
 import { unsentSince } from '../../history/outgoing.ts'
 import { readPosition, refreshVersionCount } from '../../history/position.ts'
@@ -57,6 +58,8 @@ async function pushOnce(root: string, runtime: ProjectRuntime, options?: PushOpt
 /** Notes that a push went through, and answers whether somebody saved here meanwhile, which waits for the next one. */
 export async function noteSent(root: string, { accepted, save }: PushResult): Promise<boolean> {
   markUnpushed(root, null)
+  // Another program may have saved here a moment ago.
+  positionMemo.delete(root)
   const isSavedSince = accepted
     ? save !== undefined && (await readPosition(root))?.tip.toLowerCase() !== save
     : (await unsentSince(root)) !== undefined

@@ -6,10 +6,12 @@ import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
+import { positionMemo } from '../../engine/copy-memos.ts'
+import { pushRun } from '../../engine/output/push-output.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { relocateProject } from '../../folders/move-project.ts'
 import { createBranch } from '../../history/branches.ts'
-import { readPositionNow } from '../../history/position.ts'
+import { readPosition, readPositionNow } from '../../history/position.ts'
 import { unsentBranches } from '../../history/unsent-branches.ts'
 import { lastPushOf, markPendingVerdict } from '../../projects/push-records.ts'
 import { resetForTests as forgetReach } from '../../projects/wait-for-cloud.ts'
@@ -26,7 +28,7 @@ import { restoreVersion } from '../moves/restore-save.ts'
 import { saveNow } from '../saves/asked-saves.ts'
 import { commitPaths } from '../saves/commit-paths.ts'
 import { pendingRevision } from './accepted-push.ts'
-import { setAutoPush } from './auto-push.ts'
+import { noteSent, setAutoPush } from './auto-push.ts'
 import { awaitOurPush } from './await-our-push.ts'
 import { pushNow } from './push-now.ts'
 import { waitForVerdict } from './push-verdict.ts'
@@ -351,6 +353,18 @@ test('a save that is on its way when its person goes to another branch does not 
   expect(await ann.does(unsentBranches)).toEqual([])
   ann.does(root => setAutoPush(root, false))
   expect(await ann.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
+})
+
+test('what another program saved a moment before a push ended is still to be sent', async () => {
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await ann.does(readPosition)
+  const asRemembered = positionMemo.get(ann.root)!
+  await save(ann, 'ann.txt')
+  // This process has not heard of it.
+  positionMemo.set(ann.root, { ...asRemembered, at: Date.now() })
+  expect(await ann.does(root => noteSent(root, pushRun({ ok: true, out: '' })))).toBe(true)
+  expect(lastPushOf(ann.root).unsentSince).not.toBeNull()
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true, pushed: 1 })
 })
 
 test('a project that is moved while a save of it is to be sent is sent from its new place, at once', async () => {
