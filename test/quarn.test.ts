@@ -312,6 +312,19 @@ test('whoever shares a project with everybody is told so', async () => {
   expect(await eve.refused(`show ${link} a.txt`)).toContain('quarn archive --remote')
 })
 
+test('whoever was taken off a project hears so also where they only look at its tags', async () => {
+  const ada = atTerminal('Ada', cloud.account('Ada').env)
+  writeAt(join(eve.home, 'closed/a.txt'), 'one\n')
+  await eve.quarn('init closed')
+  await eve.quarn('push closed')
+  const { repositoryId: project } = JSON.parse(await eve.quarn('people closed --json'))
+  await cloud.change('share', { project, email: 'ada@example.com', role: 'write' })
+  await ada.quarn('clone closed --into . --all')
+  await ada.quarn('tags closed')
+  await cloud.change('share', { project, email: 'ada@example.com', role: null })
+  expect(await ada.quarn('tags closed')).toContain('the cloud does not open this project to you')
+})
+
 test('a save that was merged as it was sent is not told by a number, which is another one by then', async () => {
   writeAt(join(eve.home, 'twice/a.txt'), 'one\n')
   await eve.quarn('init twice')

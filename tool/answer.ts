@@ -188,8 +188,9 @@ export function rows(lines: string[], newest: 'first' | 'last' = 'first'): strin
 }
 
 /** Tells of an answer that the vault could not be asked for how old it is. */
-export function asItStood(offline: { fetchedAt: number } | undefined): string | undefined {
-  const closed = projectAsked()?.remoteGoneAt !== undefined && 'the cloud does not open this project to you any more'
+export function asItStood(offline: { fetchedAt: number; isClosed?: true } | undefined): string | undefined {
+  const isClosed = offline?.isClosed || projectAsked()?.remoteGoneAt !== undefined
+  const closed = isClosed && 'the cloud does not open this project to you any more'
   const why = currentShareCredential() === '' ? 'nobody is signed in' : closed || 'the vault cannot be reached'
   return offline && `${why}: this is how it stood at ${localTime(offline.fetchedAt)}`
 }

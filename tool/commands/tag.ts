@@ -136,7 +136,7 @@ function changes({ add, remove, set, clear }: Options): boolean {
 }
 
 async function tellTags(root: string, paths: string[]): Promise<void> {
-  const found: (PathTags & { path: string; offline?: { fetchedAt: number } })[] = []
+  const found: (PathTags & { path: string; offline?: Parameters<typeof asItStood>[0] })[] = []
   for (const path of paths) {
     const read = await pathTags(root, path)
     if (!read.ok) return answer(read, () => [])

@@ -5,6 +5,7 @@ import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { byText } from '../../base/texts.ts'
 import { isRecent } from '../../base/times.ts'
+import { mintRefused } from '../cloud/vault-tokens.ts'
 import { localFiles, localWalk } from '../never-share/local-walk.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import {
@@ -20,15 +21,15 @@ import { placeKept } from './follow-moved-files.ts'
 import { type HiddenTags, hiddenTags, visibleCopy } from './live-tags.ts'
 import { type Refreshed, refreshTags } from './refresh-tags.ts'
 import { readCopy } from './tag-copy.ts'
-import { tagIO } from './tag-link.ts'
+import { NOT_OPEN, tagIO } from './tag-link.ts'
 import { normalTagPath } from './tag-paths.ts'
 import type { ParentedTags, TagCopy, Tagged, TaggedFolder, TagIO } from './tag-records.ts'
 
 /** A copy younger than this answers reads without a question to the vault. */
 export const TAGS_FRESH_MS = 60_000
 
-/** `offline` is set while the vault can't be asked: when what stands here was read. */
-type TagsRead<Read> = ({ ok: true; offline?: { fetchedAt: number } } & Read) | Refused
+/** `offline` is set while the vault can't be asked, or keeps the project from who asks: when what stands here was read. */
+type TagsRead<Read> = ({ ok: true; offline?: { fetchedAt: number; isClosed?: true } } & Read) | Refused
 
 export async function filterProjectTags(
   folder: string,
@@ -95,7 +96,9 @@ async function tagCopyHere({ root, id }: HostedProject, force = false): Promise<
   await placeKept(io, localFiles(root)).catch(() => {})
   const kept = readCopy(root)
   if (!kept) return refused(error ?? 'the tags could not be read')
-  return { ok: true, ...(error && { offline: { fetchedAt: kept.fetchedAt || (kept.writtenAt ?? 0) } }) }
+  if (!error) return { ok: true }
+  const isClosed = error === NOT_OPEN || mintRefused(id)
+  return { ok: true, offline: { fetchedAt: kept.fetchedAt || (kept.writtenAt ?? 0), ...(isClosed && { isClosed }) } }
 }
 
 type Reading = { at: number; done: Promise<{ error?: string }> }

@@ -26,6 +26,8 @@ import {
 } from './tag-records.ts'
 
 const SEND_MS = 60_000
+/** What the vault says of a project to whoever is not on it. */
+export const NOT_OPEN = 'the vault has no such project, or you cannot open it'
 const REFUSED_TOKEN = 'the vault refused a fresh token'
 
 /** A project's tags on the vault, and its files' ids in the engine. */
@@ -54,7 +56,7 @@ async function fetchTags(
   }
   const { status, text } = answer
   if (status === 304) return { status }
-  if (status === 404) return { status: 'error', error: 'the vault has no such project, or you cannot open it' }
+  if (status === 404) return { status: 'error', error: NOT_OPEN }
   if (isStaleAnswer(status, text)) return { status: 'error', error: REFUSED_TOKEN }
   const fields = fieldsOf(text)
   // An answer about something else, taken for the tags, would leave none of them here.
