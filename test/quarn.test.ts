@@ -168,8 +168,12 @@ test('a folder that guests of a project would lose becomes another one only once
   writeAt(join(eve.home, 'garden/b.txt'), 'b\n')
   await eve.quarn('init garden')
   await eve.quarn('push garden')
-  cloud.share('garden', cloud.account('Fay').email, 'read')
+  const { email, env } = cloud.account('Fay')
+  cloud.share('garden', email, 'write')
   const make = 'subprojects garden make plants'
+  const fay = atTerminal('Fay', env)
+  await fay.quarn('clone garden --all')
+  expect(await fay.refused(make)).toMatch(/^plants would belong to the team of garden, and you are not on it/)
   expect(await eve.refused(make)).toMatch(/^Fay, with whom this project is shared, would lose plants /)
   expect(await eve.quarn(`${make} --yes`)).toContain('plants is the project')
 })

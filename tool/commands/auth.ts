@@ -57,7 +57,7 @@ async function loginWithKey(): Promise<void> {
 }
 
 const NO_WAY_THERE =
-  'the cloud that this key opens does not answer: its computer has to be on, and from another one the `ssh` line of the invitation has to run'
+  'the cloud that this key opens does not answer: its computer has to be on, and on another one the ssh line of the invitation has to run'
 
 async function joinWithKey(): Promise<void> {
   const joined = joinCloud((await hiddenLine('The key that you were given (it is not shown): ')).trim())

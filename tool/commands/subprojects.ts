@@ -2,6 +2,7 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { firstFew } from '../../src/base/texts.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
+import { tokenPayload, vaultJwt } from '../../src/vault/cloud/vault-tokens.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
 import { repoIdAt } from '../../src/vault/engine/vault-paths.ts'
 import {
@@ -35,12 +36,14 @@ const ACTIONS: Record<string, Work> = {
     else if (added.code === 'files_in_the_way')
       advise(`  files in ${shown(folder)} differ from those of that project: move them out of it first`)
   },
-  async make({ root }, folder, _, { yes }) {
-    const isShared = !yes && (await pathKinds(root, [folder]))?.get(folder) === true
-    const guests = isShared ? await guestsOf(root) : []
-    if (guests.length > 0)
+  async make({ root, project }, folder, _, { yes }) {
+    const guests = await guestsOf(root)
+    if (guests.some(({ isMe }) => isMe))
+      return refuse(`${shown(folder)} would belong to the team of ${shown(project.name)}, and you are not on it`)
+    const isShared = !yes && guests.length > 0 && (await pathKinds(root, [folder]))?.get(folder) === true
+    if (isShared)
       return refuse(
-        `${firstFew(guests)}, with whom this project is shared, would lose ${shown(folder)} with your next push: --yes makes it all the same, and you share the new project with them, too`,
+        `${firstFew(guests.map(({ name }) => name))}, with whom this project is shared, would lose ${shown(folder)} with your next push: --yes makes it all the same, and you share the new project with them, too`,
       )
     const made = await createSubproject(root, folder)
     answer(made, ({ name }) => `${shown(folder)} is the project ${shown(name)} now, linked in its place`)
@@ -57,10 +60,13 @@ const ACTIONS: Record<string, Work> = {
 }
 
 /** Whoever is on a project, but not on its team, which the new one belongs to. */
-async function guestsOf(root: string): Promise<string[]> {
-  const read = await projectPeople(root)
-  const people = read.people as { name?: unknown; email?: unknown; badge?: unknown }[]
-  return people.filter(({ badge }) => !badge).map(({ name, email }) => shown(String(name ?? email)))
+async function guestsOf(root: string): Promise<{ name: string; isMe: boolean }[]> {
+  const [read, token] = await Promise.all([projectPeople(root), vaultJwt(repoIdAt(root)).catch(() => null)])
+  const people = read.people as { id?: unknown; name?: unknown; email?: unknown; badge?: unknown }[]
+  const { sub: me } = tokenPayload(token ?? '')
+  return people
+    .filter(({ badge }) => !badge)
+    .map(({ id, name, email }) => ({ name: shown(String(name ?? email)), isMe: id !== undefined && id === me }))
 }
 
 /** Links travel with saves, and no status counts them as changed. */
