@@ -60,8 +60,7 @@ test('the window says where the copy stands, and leads out of it', async () => {
   writeAt(join(marsh, 'raw/two.md'), 'In no save.\n')
   await page.sees('not while “raw” is switched off')
   expect(await page.text()).not.toContain('Everything is saved.')
-  await page.press('Ctrl+,')
-  await page.click('Files on this computer')
+  await page.click('Settings')
   await page.sees('raw/two.md is not saved, and will not be while “raw” is off.')
 })
 

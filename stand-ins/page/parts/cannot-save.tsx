@@ -15,10 +15,11 @@ import {
   olderHistory,
   refreshChanges,
   unknown,
+  unsavable,
 } from '../state/changes.ts'
 import { checkCloud, get, send } from '../state/get-and-send.ts'
 import { tell } from '../state/just-done.ts'
-import { project } from '../state/place.ts'
+import { FILES_HERE, lookAtSettings, project } from '../state/place.ts'
 import { current, isFolderGone, projects, refreshProjects } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
 import { takeOff } from '../state/remove-project.ts'
@@ -140,6 +141,19 @@ const WHY_IN_NONE: Partial<Record<InNoSave['why'], string>> = {
 
 export const whyInNone = ({ path, why }: InNoSave): string | undefined =>
   why === 'outside' ? `not while “${path.split('/', 1)[0]}” is switched off` : WHY_IN_NONE[why]
+
+/** Where the folder of such a file is switched on again. */
+export function SwitchedOff() {
+  if (!unsavable.value.some(({ why }) => why === 'outside')) return null
+  return (
+    <Note icon="folder">
+      <span class="grow">Switch the folder on to save what is in it.</span>
+      <button type="button" onClick={() => lookAtSettings(FILES_HERE)}>
+        Settings
+      </button>
+    </Note>
+  )
+}
 
 /**
  * A terminal or an AI agent may have gone back: the person need not know of it. What they save here are their own changes

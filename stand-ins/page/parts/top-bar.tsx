@@ -6,7 +6,7 @@ import { keyName } from '../key-names.ts'
 import { nameOf } from '../paths.ts'
 import { isNarrow } from '../state/look.ts'
 import { openProject } from '../state/open-project.ts'
-import { file, go, leave, project, type Screen, screen, settingsPart } from '../state/place.ts'
+import { file, go, leave, lookAtSettings, project, type Screen, screen } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
 import { isNews, isTalkOpen } from '../state/talk.ts'
 import { isApart, line, linesOfProject, TryApart } from './apart.tsx'
@@ -82,7 +82,7 @@ export function ProjectBar() {
           'rule',
           ...others(),
           'rule',
-          { label: 'People and settings', act: toPeople },
+          { label: 'People and settings', act: () => lookAtSettings() },
         ]}
       >
         <h1 class="cut">{name}</h1> {isApart.value && <small class="cut wide">on {line.value}</small>}
@@ -112,12 +112,6 @@ export function ProjectBar() {
       <TryApart />
     </Bar>
   )
-}
-
-/** Whatever part of the settings was read last. */
-function toPeople(): void {
-  settingsPart.value = undefined
-  go('settings')
 }
 
 export function FindButton() {

@@ -9,7 +9,7 @@ import { areInVersions, versionsTold } from '../state/clash.ts'
 import { get, send } from '../state/get-and-send.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { openProject } from '../state/open-project.ts'
-import { choose, go, RUNS, settingsPart, UPDATES } from '../state/place.ts'
+import { choose, lookAtSettings, RUNS, UPDATES } from '../state/place.ts'
 import { projects, refreshProjects } from '../state/projects.ts'
 import { waiting as newVersion } from '../state/updates.ts'
 import { pointedAt } from './list.tsx'
@@ -113,11 +113,6 @@ export function WaitsForYou({ above }: { above: string }) {
 function lookAtRuns(path: string): void {
   openProject(path)
   lookAtSettings(RUNS)
-}
-
-function lookAtSettings(part: string): void {
-  settingsPart.value = part
-  go('settings')
 }
 
 const RECENT_MS = 60_000

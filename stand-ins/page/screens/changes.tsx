@@ -2,7 +2,15 @@ import { useEffect, useMemo } from 'preact/hooks'
 import type { ChangedFile } from '../bridge.ts'
 import { count, size } from '../counts-and-sizes.ts'
 import { apart, isApart, Lines, line, WaysToMain } from '../parts/apart.tsx'
-import { CannotSave, IN_NO_SAVE, isInTrouble, OlderHistory, OnOlderSave, WaitingMerge } from '../parts/cannot-save.tsx'
+import {
+  CannotSave,
+  IN_NO_SAVE,
+  isInTrouble,
+  OlderHistory,
+  OnOlderSave,
+  SwitchedOff,
+  WaitingMerge,
+} from '../parts/cannot-save.tsx'
 import { keyOf, ListRow, open, orderOf, pathIn, rowsOf } from '../parts/change-rows.tsx'
 import { ChosenFile } from '../parts/chosen-file.tsx'
 import { KeepBothOfAll } from '../parts/clash.tsx'
@@ -87,6 +95,7 @@ function ChangesAndClashes() {
           {row => <ListRow key={keyOf(row)} row={row} door={door} />}
         </Rows>
       )}
+      <SwitchedOff />
       {/* Above the list, they would push it away from under the mouse. */}
       {!isInTrouble() && <CloudNote />}
       <DeletedLines />

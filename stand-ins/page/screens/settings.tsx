@@ -12,7 +12,7 @@ import { SavingAndSharing } from '../settings/saving-and-sharing.tsx'
 import { ScreenKeySettings } from '../settings/screen-keys.tsx'
 import { Updates } from '../settings/updates.tsx'
 import { You } from '../settings/you.tsx'
-import { project, RUNS, settingsPart, UPDATES } from '../state/place.ts'
+import { FILES_HERE, project, RUNS, settingsPart, UPDATES } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { mayHaveKeys } from '../state/screen-keys.ts'
 
@@ -20,7 +20,7 @@ type Part = [label: string, Shown: () => preact.VNode | null]
 
 const OF_PROJECT: Part[] = [
   ['Saving and sharing', SavingAndSharing],
-  ['Files on this computer', FilesHere],
+  [FILES_HERE, FilesHere],
   ['Never saved', NeverSaved],
   [RUNS, Actions],
   ['Name and place', NameAndPlace],

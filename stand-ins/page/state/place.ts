@@ -65,6 +65,13 @@ export const settingsPart = signal<string | undefined>()
 /** Where a project's actions are. */
 export const RUNS = 'Actions'
 export const UPDATES = 'Updates'
+export const FILES_HERE = 'Files on this computer'
+
+/** Opens a part of the settings, whichever was read last; without one, the first. */
+export function lookAtSettings(part?: string): void {
+  settingsPart.value = part
+  go('settings')
+}
 
 /** The files of the list, as Up and Down go through them. */
 export const order = signal<string[]>([])
