@@ -175,6 +175,22 @@ test('a branch that is deleted while a save of it is on its way stays deleted', 
   expect(branches.map(({ name }) => name)).not.toContain('gone')
 })
 
+test('a branch to which its person goes while its deletion waits for what is being sent stays', async () => {
+  expect(await ann.does(root => createBranch(root, 'taken'))).toMatchObject({ ok: true })
+  ann.write('on-main.txt', 'on its way')
+  expect(await ann.does(root => saveNow(root))).toMatchObject({ saved: true })
+  await cloud.clear()
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const pushing = ann.does(pushNow)
+  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  const deleting = ann.does(root => deleteBranch(root, 'taken'))
+  await wait(500)
+  expect(await go(ann, 'taken')).toMatchObject({ ok: true })
+  await cloud.goOn()
+  expect([await pushing, await deleting]).toMatchObject([{ ok: true }, { ok: false, code: 'current' }])
+  expect(await go(ann, 'main')).toMatchObject({ ok: true })
+})
+
 test('a branch that began on saves which clash with the vault goes there after the branch it began on', async () => {
   const save = (copy: SharedCopy, text: string) =>
     copy.does(async root => {

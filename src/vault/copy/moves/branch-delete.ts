@@ -38,18 +38,18 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
   if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   const refusal = branchNameRefusal(branch)
   if (refusal) return { ok: false, error: refusal }
-  // Another process may have switched the copy a moment ago.
-  forgetHistory(root)
-  const current = await currentBranchOf(root)
-  if (current.ok && current.branch === branch)
-    return { ok: false, code: 'current', error: `you are on ${branch}: switch to another version first` }
-
   // A save of the branch that is on its way would bring it back for everybody.
   const deleted = await sendingAlone(root, () => deleteInBoth(root, branch), TURN_WAIT_MS)
   return deleted ?? { ok: false, error: STILL_SENDING }
 }
 
 async function deleteInBoth(root: string, branch: string): Promise<BranchDeleted> {
+  // Somebody may have gone there a moment ago, in another process, too.
+  forgetHistory(root)
+  const current = await currentBranchOf(root)
+  if (current.ok && current.branch === branch)
+    return { ok: false, code: 'current', error: `you are on ${branch}: switch to another version first` }
+
   const repository = publishedId(root)
   const unreached = repository && (await unreachedRefusal(root))
   if (unreached) return unreached
