@@ -32,6 +32,7 @@ test('a folder that a partial copy leaves out is none that no save holds', async
   await ann.quarn('sparse-checkout plans --mode keep --set notes')
   await ann.quarn('sparse-checkout plans --prune --yes')
   expect(await ann.quarn('diff plans art/dogs')).toBe('')
-  expect(await ann.refused('log plans art/dogs')).toBe('art/dogs is a folder: name one of its files\n')
+  for (const words of ['log plans art/dogs', 'cache plans --warm art/dogs'])
+    expect(await ann.refused(words)).toBe('art/dogs is a folder: name one of its files\n')
   expect(await ann.refused('restore plans art')).toContain('`quarn sparse-checkout plans add art` takes it in')
 })

@@ -5,6 +5,7 @@ import { pathKinds } from '../src/vault/copy/files/file-hashes.ts'
 import { fileSystemIgnoresCase } from '../src/vault/engine/vault-paths.ts'
 import { vaultPosition } from '../src/vault/history/position.ts'
 import { fileHistoryPage, projectStatus } from '../src/vault/read-verbs.ts'
+import { shown } from './answer.ts'
 import { type Changed, changedFiles } from './changed-files.ts'
 
 /** A path that is not on disk as a save spells it, the copy's own unless one is named. */
@@ -76,3 +77,6 @@ export async function isFolder(root: string, path: string): Promise<boolean> {
   const here = statAt(join(root, path))
   return here ? here.isDirectory() : (await pathKinds(root, [path]))?.get(path) === true
 }
+
+/** Said where a file is meant. */
+export const folderWords = (path: string): string => `${shown(path)} is a folder: name one of its files`

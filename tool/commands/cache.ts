@@ -9,9 +9,10 @@ import {
   setAsideIn,
   warmHistory,
 } from '../../src/vault/index.ts'
-import { answer, count, refuseCall, shown } from '../answer.ts'
+import { answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { wholeNumber } from '../option-values.ts'
+import { folderWords, isFolder } from '../path-named.ts'
 import { type Asked, inProject, projectPaths, refuseUnfound } from '../project-named.ts'
 
 type Options = { drop?: string; warm?: string; saves?: number; yes?: true }
@@ -53,6 +54,7 @@ async function keepAtHand(asked: Asked, file: string, depth: number | undefined)
   const [relPath] = projectPaths(asked, [file])
   const kept = await warmHistory(asked.root, { ...(relPath && { relPath }), ...(depth && { depth }) })
   if (kept.ok && kept.warmed === 0 && relPath) {
+    if (await isFolder(asked.root, relPath)) return refuse(folderWords(file))
     const { entries } = await fileHistoryPage(asked.root, relPath, { limit: 1, gone: true, merged: true })
     if (entries.length === 0) return refuseUnfound(asked, `no save holds ${shown(file)}`)
   }

@@ -14,7 +14,7 @@ import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { fileHistoryPage, getHistoryWindow, historyPage } from '../../src/vault/read-verbs.ts'
 import { advise, answer, refuse, refuseCall, rows, shown } from '../answer.ts'
 import { wholeNumber } from '../option-values.ts'
-import { isFolder, spelledAsSaved } from '../path-named.ts'
+import { folderWords, isFolder, spelledAsSaved } from '../path-named.ts'
 import { inProjectAt, noSaveWords, projectPaths, refuseUnfound } from '../project-named.ts'
 
 type Options = { number: number; before?: string; all?: true }
@@ -84,7 +84,7 @@ async function numberBefore(root: string, text: string): Promise<number | null> 
 async function noHistoryWords(root: string, path: string, before: number | undefined): Promise<string> {
   // A file that is gone has a history.
   if ((await isFolder(root, path)) || (before === undefined && (await lastSaveWith(root, path))))
-    return `${shown(path)} is a folder: name one of its files`
+    return folderWords(path)
   if ((await branchGraph(root)).has(path))
     return `${shown(path)} is a branch: \`quarn log --all\` lists the saves of all`
   return before ? `no save before #${before} changed ${shown(path)}` : `no save holds ${shown(path)}`
