@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isLeftLocked, LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
+import { beginWait } from './progress.ts'
 
 /** The file whose lock says that a process sends a copy's saves. Others may save meanwhile, however long that takes. */
 export const sendLockOf = (root: string) => join(root, QUARN_DIR, 'velloran-send')
@@ -16,11 +17,18 @@ export async function sendingAlone<Answer extends object>(
   send: () => Promise<Answer>,
   waitMs: number,
 ): Promise<Answer | undefined> {
+  const endWait = beginWait(`saves of ${basename(root)} are being sent: waiting until they are there`)
+  const alone = () => {
+    endWait()
+    return send()
+  }
   try {
-    return await withHeldFileLock(sendLockOf(root), send, waitMs)
+    return await withHeldFileLock(sendLockOf(root), alone, waitMs)
   } catch (error) {
     if (error instanceof LockNotHad) return undefined
     throw error
+  } finally {
+    endWait()
   }
 }
 

@@ -235,6 +235,15 @@ test.each<[string, (root: string) => Promise<unknown>]>([
   expect(await ann.does(pushNow)).toMatchObject({ outcome: 'nothing' })
 })
 
+/** What is owed is tried every 15 seconds: one try may be under way. */
+async function sentByItself(): Promise<void> {
+  const tried = async () => {
+    await ann.does(root => followTick(root))
+    return lastPushOf(ann.root).unsentSince
+  }
+  await expect.poll(tried).toBeNull()
+}
+
 /** Waits until a push stands before the vault, which keeps it waiting. */
 async function heldAtVault(): Promise<void> {
   await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
@@ -287,8 +296,7 @@ test('an earlier text comes back while the cloud is silent, and is sent once tha
   expect(lastPushOf(ann.root).unsentSince).not.toBeNull()
   await cloud.clear()
   forgetReach()
-  await ann.does(root => followTick(root))
-  expect(lastPushOf(ann.root).unsentSince).toBeNull()
+  await sentByItself()
 })
 
 test.each<[string, (root: string) => Promise<object>]>([
@@ -330,8 +338,7 @@ test('what waits on another branch goes along with a push that nobody asked for 
   expect(await ann.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
   await save(ann, 'ann.txt')
   runtimeOf(ann.root).pushPending = true
-  await ann.does(root => followTick(root))
-  expect(lastPushOf(ann.root).unsentSince).toBeNull()
+  await sentByItself()
   expect(await ann.does(unsentBranches)).toEqual([{ name: 'draft' }])
   ann.does(root => setAutoPush(root, true))
   await save(ann, 'ann.txt')
