@@ -11,6 +11,7 @@ import { kelm } from '../engine/kelm.ts'
 import { stopResidents } from '../engine/residents/resident-call.ts'
 import { onTreeChanged } from '../engine/tree-changes.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
+import { readPositionNow } from '../history/position.ts'
 import { changeProject, loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from './folder-watch.ts'
@@ -89,6 +90,16 @@ test('a watched project hears the vault’s news and follows its head', async ()
   await vi.waitFor(() => expect(syncNow).toHaveBeenCalledWith(path, undefined), 120_000)
   timers.mockRestore()
   off()
+})
+
+test('a copy that its person took to an earlier save is left there, whatever the vault tells', async () => {
+  const first = (await readPositionNow(path))!.revision
+  await kelm(path, ['sync'])
+  expect(await kelm(path, ['sync', first])).toMatchObject({ ok: true })
+  syncOnRing(path)
+  await new Promise(done => setTimeout(done, 1000))
+  expect(syncNow).not.toHaveBeenCalled()
+  expect(await kelm(path, ['sync'])).toMatchObject({ ok: true })
 })
 
 test('a project that was published anew hears its new cloud copy', async () => {
