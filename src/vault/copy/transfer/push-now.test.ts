@@ -16,6 +16,7 @@ import { unsentBranches } from '../../history/unsent-branches.ts'
 import { lastPushOf, markPendingVerdict } from '../../projects/push-records.ts'
 import { resetForTests as forgetReach } from '../../projects/wait-for-cloud.ts'
 import { uninstallLocal } from '../../publishing/delete-local-copy.ts'
+import { republishFresh } from '../../publishing/republish.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { followTick } from '../../watching/retry-pushes.ts'
@@ -302,6 +303,7 @@ test('an earlier text comes back while the cloud is silent, and is sent once tha
 test.each<[string, (root: string) => Promise<object>]>([
   ['moved', root => relocateProject(root, join(tempFolder(), 'moved'))],
   ['deleted', root => uninstallLocal(root)],
+  ['published anew', root => republishFresh(root, { fresh: true })],
 ])('a copy whose saves are being sent is %s once they are there', async (what, change) => {
   const [eva] = (await sharedProject(cloud, what, { 'a.txt': 'a' }, 'Eva')) as [SharedCopy]
   await save(eva, 'a.txt')
