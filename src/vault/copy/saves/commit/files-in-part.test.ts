@@ -15,6 +15,10 @@ import { stagePick } from './stage-blocks.ts'
 import { readPick } from './staging-list.ts'
 
 vi.mock('../../../../base/flush-to-disk.ts', { spy: true })
+vi.mock('node:fs', async original => {
+  const real = await original<typeof import('node:fs')>()
+  return { ...real, readdirSync: vi.fn(real.readdirSync) }
+})
 
 const ann = newPerson('Ann')
 become(ann)
@@ -54,6 +58,19 @@ test('what is written to a file while it comes back from a save that left it out
   duringFlush('velloran-partial', () => copy.write({ 'app.log': 'two' }))
   putBackWhole(copy.root)
   expect([onDisk(copy, 'app.log'), onDisk(copy, 'app.log.before-partial-save')]).toEqual(['two', 'one'])
+})
+
+test('texts that a save left out come back later where their folder could not be read', async () => {
+  const copy = realCopy(ann, 'unread')
+  copy.save('first', { 'app.log': 'one', '.quarnignore': '/app.log\n' })
+  takeAway(copy.root, ['app.log'])
+  vi.mocked(readdirSync).mockImplementationOnce(() => {
+    throw new Error('EMFILE: too many open files')
+  })
+  putBackWhole(copy.root)
+  expect(copy.text('app.log')).toBeNull()
+  expect(await restorePartialBackups(copy.root)).toEqual({ restored: ['app.log'], kept: [] })
+  expect(copy.text('app.log')).toBe('one')
 })
 
 test('of a file staged in part only the chosen blocks are saved, and the folder keeps them all', async () => {
