@@ -9,8 +9,11 @@ import { become } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { fetchShareIndex } from '../cloud/share-listing.ts'
 import { saveNow } from '../copy/saves/asked-saves.ts'
+import { setAutoPush } from '../copy/transfer/auto-push.ts'
 import { readPartials, rememberPartial } from '../downloads/partial-downloads.ts'
 import { kelm } from '../engine/kelm.ts'
+import { readPositionNow } from '../history/position.ts'
+import { vaultBranch } from '../history/read-branches.ts'
 import { setViewRules } from '../history/view-rules-file.ts'
 import { myRung } from '../projects/access.ts'
 import { goneOnVault, takenDownReason } from '../projects/gone-on-vault.ts'
@@ -219,4 +222,17 @@ test('a copy goes from this machine only once the vault holds all of it', async 
   expect([existsSync(folder), recordOf(folder)]).toEqual([false, undefined])
   const back = await addFromLink(url, tempFolder('back'), { take: 'all' })
   expect(back.ok && readFileSync(join(back.path, 'b.txt'), 'utf8')).toBe('not saved\n')
+})
+
+test('a save of a project that is disconnected meanwhile is not sent', async () => {
+  const { folder, id } = await hostedProject(cloud, ann, 'Mine again', { 'a.txt': 'one\n' })
+  setAutoPush(folder, true)
+  writeAt(join(folder, 'a.txt'), 'two\n')
+  await cloud.clear()
+  const saving = saveNow(folder)
+  await expect.poll(cloud.requests, { interval: 5 }).not.toEqual([])
+  expect(await disconnectFromCloud(folder)).toMatchObject({ ok: true, wasPublished: true })
+  expect(await saving).toMatchObject({ saved: true, number: 2 })
+  expect(await vaultBranch(id, (await readPositionNow(folder))!.branchId!)).toMatchObject({ number: 1 })
+  expect(recordOf(folder)).not.toHaveProperty('unpushedAt')
 })

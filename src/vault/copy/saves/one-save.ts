@@ -4,7 +4,7 @@ import { pushRun } from '../../engine/output/push-output.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { formerPlaces } from '../../history/project-status.ts'
-import { projectsNow, recordAt } from '../../projects/projects-file.ts'
+import { isPublished, recordAt } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
 import { vaultAnswersSoon } from '../../projects/wait-for-cloud.ts'
 import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
@@ -91,14 +91,17 @@ async function makeSave(root: string, project: ProjectRuntime, toSave: ToSave): 
   return { outcome: 'saved', unsavable, ...noteMade(root, project, vault, startedAt, commit) }
 }
 
-/** Whether the project has a cloud copy, sends its saves there by itself, and could do so now. */
-type Vault = { published: boolean; auto: boolean; reachable: boolean }
+/** Whether the project sends its saves to the cloud by itself, and could do so now. */
+type Vault = { auto: boolean; reachable: boolean }
 
 async function vaultOf(root: string): Promise<Vault> {
-  const record = projectsNow().projects.find(one => one.path === root)
-  const published = record?.vaultAt !== undefined
-  const auto = published && record.autoPush === true
-  return { published, auto, reachable: auto && (await vaultAnswersSoon(root)) }
+  const auto = sendsBySelf(root)
+  return { auto, reachable: auto && (await vaultAnswersSoon(root)) }
+}
+
+function sendsBySelf(root: string): boolean {
+  const record = recordAt(root)
+  return record?.vaultAt !== undefined && record.autoPush === true
 }
 
 /** A project that sends its saves by itself takes those of others in first. */
@@ -125,7 +128,7 @@ function noteMade(root: string, project: ProjectRuntime, vault: Vault, startedAt
   const { parts = 1, save, aside } = commit
   saved.tell(root, save?.number)
   project.versionCount = save?.number ?? (project.versionCount ?? 0) + 1
-  if (vault.published) markUnpushed(root, startedAt - 1000)
+  if (isPublished(root)) markUnpushed(root, startedAt - 1000)
   const made = { save, parts, aside, toSend: vault.reachable }
   if (!vault.auto || vault.reachable) return made
   pushOwed.tell(root)
@@ -134,7 +137,8 @@ function noteMade(root: string, project: ProjectRuntime, vault: Vault, startedAt
 
 /** Sends a save that was just made where the project does so by itself. The caller has the copy no more: others save. */
 export async function sendMade(root: string, cycle: CycleOutcome): Promise<CycleOutcome> {
-  if (cycle.outcome !== 'saved' || !cycle.toSend) return cycle
+  // Somebody may have disconnected the project during the save, or want to send by hand.
+  if (cycle.outcome !== 'saved' || !cycle.toSend || !sendsBySelf(root)) return cycle
   const project = runtimeOf(root)
   const push = await autoPush(root, project).catch((error): PushResult => pushRun(notRun(error)))
   const { clash } = push
