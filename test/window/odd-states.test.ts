@@ -143,8 +143,14 @@ test('whoever may only read is not asked to send', async () => {
 test('whoever is taken off a project goes on with their copy of it', async () => {
   const { page } = ann
   const { repositoryId } = JSON.parse(quarn('people', join(ann.home, 'copies/Reeds'), '--json'))
-  await cloud.change('share', { project: repositoryId, email: 'ann@example.com', role: null })
+  const mayNow = (role: string | null) =>
+    cloud.change('share', { project: repositoryId, email: 'ann@example.com', role })
+  await mayNow('write')
   await page.run(`dispatchEvent(new Event('focus'))`)
+  await page.sees('Send 1 save')
+  // They learn it as they send.
+  await mayNow(null)
+  await page.press('Ctrl+Shift+S')
   await page.sees('The cloud does not open this project to')
   await page.press('Ctrl+,')
   await page.click('Saving and sharing')

@@ -55,7 +55,7 @@ export function SavingAndSharing() {
         <Refusal of={autoPush} />
         <Refusal of={send}>{OTHERS.test(send.refused.value?.error ?? '') && <OwnProject />}</Refusal>
       </section>
-      {isSent && <WhoCanOpen name={at.name} />}
+      {isSent && !isKeptOff() && <WhoCanOpen name={at.name} />}
       {(isSent || at.cloudDeletedAt) && <LeaveCloud />}
     </>
   )

@@ -207,6 +207,11 @@ effect(() => {
 const isSent = computed(() => !isSilent.value && standing.value?.ahead === 0)
 effect(() => void (isSent.value && send.forget()))
 
+// The note on who is kept off a project says it better, and has the ways on.
+effect(() => {
+  if (isKeptOff() && (get.refused.value || send.refused.value)) forgetRefused()
+})
+
 function forgetRefused(): void {
   get.forget()
   send.forget()
