@@ -25,6 +25,10 @@ import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
 import { getHistoryWindowQuiet } from '../src/vault/history/history.ts'
 import { setViewRules } from '../src/vault/history/view-rules-file.ts'
 import { resetForTests as forgetReachability } from '../src/vault/projects/wait-for-cloud.ts'
+import { bundleCreate } from '../src/vault/publishing/bundle-create.ts'
+import { archiveProject } from '../src/vault/publishing/download-archive.ts'
+import { projectExport } from '../src/vault/publishing/export-tags-and-threads.ts'
+import { publishToVault } from '../src/vault/publishing/publish.ts'
 import { setVisibility } from '../src/vault/publishing/visibility.ts'
 import { startVault } from '../src/vault/start.ts'
 import { runtimeOf } from '../src/vault/turns/runtime.ts'
@@ -272,6 +276,9 @@ test('somebody who was taken off a project is not told that its owner removed it
   clearVaultJwt()
   expect(await pull(dan)).toMatchObject(refused(KEPT_OFF_WORDS))
   expect(await dan.does(projectFreshness)).toMatchObject({ state: 'failed', error: KEPT_OFF_WORDS })
+  const out = join(tempFolder(), 'notes')
+  for (const read of [archiveProject, bundleCreate, projectExport, publishToVault])
+    expect(await dan.does(root => read(root, { out }))).toMatchObject(refused(expect.stringContaining(KEPT_OFF_WORDS)))
   await shareWithDan('write')
   clearVaultJwt()
   expect(await dan.does(projectFreshness)).toMatchObject({ state: 'up-to-date' })
