@@ -115,7 +115,8 @@ async function publish(asked: Asked, placing: Placing): Promise<void> {
   // No team could take one that cannot be sent again.
   const isGone = project.cloudDeletedAt !== undefined || project.remoteGoneAt !== undefined
   if (!isGone && !intent.team && placement?.choose) {
-    return refuse(`which team does it go to? Say --team with one of ${placement.choose.map(shown).join(', ')}`)
+    const teams = placement.choose.map(team => `--team ${shellWord(shown(team))}`)
+    return refuse(`which team does it go to? Say ${teams.join(' or ')}`)
   }
   if (placing.as) takeAddress(root, placing.as)
   const isPublic = intent.publicLink ?? placement?.publicLink === true
