@@ -63,6 +63,7 @@ test.concurrent('a new person starts with nothing: a cloud, an account, and save
   expect(existsSync(tokens)).toBe(true)
   await bob.quarn('auth logout')
   expect(existsSync(tokens)).toBe(false)
+  expect(await bob.refused('people plans')).toContain('quarn auth join')
 
   // A cloud that ends by itself comes back.
   const listening = () => execFileSync('pgrep', ['-P', `${running.pid}`, '-f', 'bin/cloud'], { encoding: 'utf8' })

@@ -17,8 +17,10 @@ import { SAVE_FIRST } from '../src/vault/copy/files/unsaved-edits.ts'
 import { STAGE_AGAIN } from '../src/vault/copy/saves/commit/files-in-part.ts'
 import { MOVE_AWAY } from '../src/vault/copy/transfer/files-in-the-way.ts'
 import { HISTORY_DAMAGED } from '../src/vault/engine/copy-status.ts'
+import { vaultRemoteRefusal } from '../src/vault/engine/vault-address.ts'
 import { wordsAsked } from './command-list.ts'
 import { usesLocalCloud } from './local-cloud.ts'
+import { projectAsked } from './name-project-in-advice.ts'
 
 /** How the engine says that something is left of a copy's history, and not all that it needs. */
 const HISTORY_MISSING = 'there is no repository in'
@@ -47,7 +49,7 @@ export function wayOn(error: string): string {
     return `  ${roots} belongs to root, as after a command with sudo; to take it back:\n  sudo chown -R "$(id -un)" ${shellWord(roots)}`
   if (error.includes(HISTORY_DAMAGED) || error.includes(HISTORY_MISSING))
     return '  a project in the cloud comes back once its folder is moved away, after `quarn forget <project>`, with `quarn clone <project> --all`\n  any other begins a new history with `quarn init`, given its folder'
-  if (usesLocalCloud() && error.includes(OTHER_CLOUD))
+  if (usesLocalCloud() && (error.includes(OTHER_CLOUD) || (SIGN_IN.test(error) && isOfOtherCloud())))
     return '  a project that you were invited to: `quarn auth join`, with the key of your invitation\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
   if (/could not answer; try again|quarn auth login/.test(error)) return ''
@@ -59,6 +61,12 @@ export function wayOn(error: string): string {
   return isOn
     ? '  if `quarn auth status` says that you are, your account is not on the project'
     : '  sign in with: quarn auth login'
+}
+
+/** Whether the project asked about came from another cloud, as that of somebody who was invited there and has signed out. */
+function isOfOtherCloud(): boolean {
+  const project = projectAsked()
+  return !!project && vaultRemoteRefusal(project.path, [])?.includes(OTHER_CLOUD) === true
 }
 
 /** What belongs to the system's own user in the home of another one, on the way to a path that a refusal names. */
