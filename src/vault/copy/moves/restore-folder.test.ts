@@ -21,3 +21,11 @@ test('a folder comes back whole, also over what was edited in it, which goes asi
   expect(await restoreFolder(copy.root, 'd', '9')).toMatchObject({ ok: false })
   expect(copy.text('d/b.txt')).toBe('edited again')
 })
+
+test('a folder stays as it is when a save is named that lacks it', async () => {
+  const copy = realCopy(ann, 'newer')
+  const first = copy.save('first', { 'c.txt': 'c' })
+  copy.save('second', { 'd/a.txt': 'a' })
+  expect(await restoreFolder(copy.root, 'd', first)).toMatchObject({ ok: false, error: 'that save has no d' })
+  expect(copy.text('d/a.txt')).toBe('a')
+})

@@ -1,4 +1,5 @@
 import { holdingCopy } from '../../turns/holding-copy.ts'
+import { pathKinds } from '../files/file-hashes.ts'
 import { freePlaces, restoreSetAside, type SetAsideRun } from '../files/set-aside.ts'
 import { savedHere } from '../files/unsaved-edits.ts'
 import { syncNow } from './pull.ts'
@@ -12,6 +13,9 @@ type FolderRestored = PullResult & {
 
 /** Takes a folder as it was in a save; what was edited in it goes aside. Nothing is saved. */
 export async function restoreFolder(root: string, folder: string, save: string): Promise<FolderRestored> {
+  // All of it would go from here.
+  const held = folder === '.' ? null : await pathKinds(root, [folder], save)
+  if (held?.has(folder) === false) return notPulled(`that save has no ${folder}`)
   const edited = await restoreLastSaved(root, [folder])
   if (!edited.ok) return notPulled(edited.error ?? 'nothing was restored')
   const setAside = 'setAside' in edited ? edited.setAside : undefined
