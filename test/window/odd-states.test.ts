@@ -151,6 +151,8 @@ test('whoever is taken off a project goes on with their copy of it', async () =>
   // They learn it as they send.
   await mayNow(null)
   await page.press('Ctrl+Shift+S')
+  await page.sees('Sending')
+  await expect.poll(() => page.text()).not.toContain('Sending')
   await page.sees('The cloud does not open this project to')
   await page.press('Ctrl+,')
   await page.click('Saving and sharing')
