@@ -88,7 +88,8 @@ function listPeople(cloud: Cloud, ask: Ask, account: Account): Answer {
         const { role } = accessOf(cloud.state, project, accountById(cloud.state, id)!)
         return { id, name, email, role, badge }
       }),
-      ...shares.map(({ account: id, name, role }) => ({ id, name, role })),
+      // Whoever manages the project takes guests out by their address. Others have no need of it.
+      ...shares.map(({ account: id, name, email, role }) => ({ id, name, role, ...(access.manages && { email }) })),
     ],
   })
 }

@@ -97,11 +97,13 @@ export function unshareProject(state: CloudState, project: string, account: stri
   raiseScope(state, project)
 }
 
-export function sharesOf(state: CloudState, project: string): { account: string; name: string; role: string }[] {
+type Share = { account: string; name: string; email: string; role: string }
+
+export function sharesOf(state: CloudState, project: string): Share[] {
   const shares = state.prepare(
-    'SELECT account, name, role FROM shares JOIN accounts ON id = account WHERE project = ? AND deleted = 0',
+    'SELECT account, name, email, role FROM shares JOIN accounts ON id = account WHERE project = ? AND deleted = 0',
   )
-  return shares.all(project) as { account: string; name: string; role: string }[]
+  return shares.all(project) as Share[]
 }
 
 /** The projects of the account's teams, then those others shared with it; deleted ones are left out. */
