@@ -1,3 +1,4 @@
+import { computed, effect } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { nameOf, onDisk } from '../paths.ts'
@@ -64,6 +65,14 @@ export const bringAllBack = actionHere(async (save: Save) => {
   await isBack(root, backTold(answer, saveCalled(save)))
   return undefined
 }, mayAllComeBack)
+
+/** The choices that something may wait for which is to come back. */
+const toChoose = computed(() => `${mergeWaits.value} ${clashes.value.map(({ path }) => path).join()}`)
+effect(() => {
+  void toChoose.value
+  bringBack.forget()
+  bringAllBack.forget()
+})
 
 async function mayAllComeBack(): Promise<boolean> {
   if (inTwoVersions()) return true
