@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, renameSync } from 'node:fs'
+import { chmodSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -62,6 +62,9 @@ test('the window says where the copy stands, and leads out of it', async () => {
   expect(await page.text()).not.toContain('Everything is saved.')
   await page.click('Settings')
   await page.sees('raw/two.md is not saved, and will not be while “raw” is off.')
+  writeAt(join(marsh, 'raw/late.md'), 'Written meanwhile.\n')
+  await page.sees('raw/late.md and raw/two.md are not saved')
+  rmSync(join(marsh, 'raw/late.md'))
 })
 
 test('the window tells of a program that was unzipped, and of a history that is older than the files', async () => {

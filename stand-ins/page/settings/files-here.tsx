@@ -5,7 +5,7 @@ import { Refusal, Unread } from '../parts/notes.tsx'
 import { onDisk } from '../paths.ts'
 import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
-import { refreshChanges } from '../state/changes.ts'
+import { refreshChanges, unsavable } from '../state/changes.ts'
 import { farIn } from '../state/files.ts'
 import { asideTold } from '../state/just-done.ts'
 import { project } from '../state/place.ts'
@@ -23,7 +23,7 @@ export function FilesHere() {
       velloran.vaultPruneOutOfView(root, false),
     ])
     return { view, left, entries: disk.entries }
-  }, [root])
+  }, [root, unsavable.value])
   const { answer: far } = useAnswer(() => farIn(root, ''), [root, answer])
   const isSent = current.value?.vaultAt !== undefined
   const { view, left, entries = [] } = answer ?? {}
