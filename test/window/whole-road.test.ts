@@ -64,8 +64,14 @@ test('keeps the history of a folder, shows what changed, and goes back', async (
 test('sends the project, and somebody else takes it by its link', async () => {
   await ann.page.click('.sync')
   await ann.page.sees('Everything sent')
+  cloud.account('Kim')
+  cloud.share('Marsh', 'kim@example.com', 'read')
   await ann.page.press('Ctrl+,')
   await ann.page.sees('Who can open Marsh')
+  // Somebody who was let into this project alone.
+  await ann.page.click('[aria-label="Kim"] button')
+  await ann.page.click('Take them out')
+  await expect.poll(() => ann.page.text()).not.toContain('kim@example.com')
   await expect.poll(() => ann.page.run(LINK)).toContain('/s/')
   const link = String(await ann.page.run(LINK))
   await ann.page.click("Somebody's e-mail address")
@@ -166,6 +172,18 @@ test('gets what the other one changed, and settles three files in two versions, 
     'Print in July, says Ann.\n',
     'Print in June, says Bob.\n',
   ])
+
+  await page.click('Files')
+  await page.click('.found [title="birds.md"]')
+  await page.click('Only birds.md')
+  // Each version once, also that which was set aside.
+  const versions = `[...document.querySelectorAll('.strip button')].map(it => it.title)`
+  await expect
+    .poll(() => page.run(versions))
+    .toEqual(['as it was last saved', 'save 4, Ann', 'save 4, Bob', 'save 3, Ann', 'save 2, Ann', 'save 1, Ann'])
+  // Hers of save 4 never stood there.
+  await page.sees('Now beside save 3')
+  await page.click('Changes')
 })
 
 test('chooses a version of a file that can only be in one, and goes on saving', async () => {

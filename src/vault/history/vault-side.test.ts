@@ -145,7 +145,9 @@ test('after a pull that merges, the history shows both sides, and what the vault
     [1, 'first'],
   ])
   // Its number is another save's here.
-  expect(await fileHistoryQuiet(desk.root, 'mine.txt', { limit: 1, merged: true })).toMatchObject([{ side: true }])
+  const [mine] = await fileHistoryQuiet(desk.root, 'mine.txt', { limit: 1, merged: true })
+  expect(mine).toMatchObject({ side: true })
+  expect(mine).not.toHaveProperty('aside')
   // What lies below the page is the line's own, and not added to it.
   const { rows: page } = await historyPageQuiet(desk.root, null, 2)
   expect(page.map(row => row.message).toSorted()).toEqual(['merge', 'mine', 'third'])

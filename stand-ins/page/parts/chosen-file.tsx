@@ -15,6 +15,7 @@ import {
   isGone,
   lastOfGone,
   pastUnknown,
+  stood,
   whereSince,
 } from '../state/file-versions.ts'
 import { getHere } from '../state/get-and-send.ts'
@@ -55,7 +56,7 @@ function BeforeAndAfter({ path }: { path: string }) {
         ? { earlier: sideOfGone(last), later: undefined }
         : around
   // What is here already need not come back: whoever sees their last save spoil a drawing wants the one before.
-  const isHere = !now && later?.of.save === changes.value?.[0]?.signature
+  const isHere = !now && later?.of.save === stood.value?.[0]?.signature
   const old = later?.of.save && !isHere ? later : earlier
   const missing = useMissing(old)
   const { answer: here } = useAnswer(() => velloran.statFile(onDisk(project.value!, path)), [path, changed.value])
@@ -195,7 +196,7 @@ function useAlone(path: string): Sides {
   const side = (past: NonNullable<typeof earlier>): Side => ({
     of: { path: past.path, save: past.signature },
     title: capital(saveCalled(past)),
-    about: `${day(timeOf(past))}, ${past.whose ?? makerOf(past)}`,
+    about: `${day(timeOf(past))}, ${makerOf(past)}`,
   })
   const now = isGone.value ? undefined : { of: { path }, title: 'Now', about: aboutNow(path) }
   return { earlier: earlier && side(earlier), later: later ? side(later) : now }

@@ -2,7 +2,7 @@ import { dayOrClock } from '../dates.ts'
 import { makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { changed, nowTold } from '../state/changes.ts'
-import { compared, pair, past, pastUnknown } from '../state/file-versions.ts'
+import { changes, compared, pair, pastUnknown } from '../state/file-versions.ts'
 import { file } from '../state/place.ts'
 import { timeOf } from '../state/time-line.ts'
 import { Thumbnail } from './thumbnail.tsx'
@@ -35,18 +35,18 @@ export function FileVersions() {
           <span>Now</span>
         </button>
       </li>
-      {past.value?.map(({ signature, version, change, path: itsPath, date, whose, ...made }) => (
+      {changes.value?.map(({ signature, version, change, path: itsPath, date, ...made }) => (
         <li key={signature}>
           <button
             type="button"
             class={hue(signature)}
             aria-pressed={hue(signature) !== ''}
-            title={whose ? `${whose}'s, set aside in save ${version}` : `save ${version}, ${makerOf(made)}`}
+            title={`save ${version}, ${makerOf(made)}`}
             disabled={change.startsWith('D')}
             onClick={event => take(signature, event.shiftKey)}
           >
             <Thumbnail of={{ path: itsPath, save: signature }} />
-            <span>{whose ?? dayOrClock(timeOf({ date }))}</span>
+            <span>{dayOrClock(timeOf({ date }))}</span>
           </button>
         </li>
       ))}

@@ -156,26 +156,6 @@ export const refreshPastClashes = onceMore(() =>
   ),
 )
 
-/** The versions of a file that clashes set aside. Its own history passes them by. */
-export function setAside(path: string) {
-  return pastClashes.value
-    .filter(clash => clash.path === path)
-    .flatMap(({ versions, opened }) =>
-      opened
-        ? versions
-            .filter(({ deleted }) => !deleted)
-            .map(version => ({
-              signature: version.save,
-              version: opened.number,
-              date: opened.date,
-              change: 'M',
-              path,
-              whose: called(labelOf(version), undefined, authors.value),
-            }))
-        : [],
-    )
-}
-
 /** Of a file that a settled clash left beside the other one, such as "cover~ben.png", whose cover.png it is. */
 export function besideTold(path: string): string | undefined {
   const [, before = '', word, end = ''] = /^(.+)~([^~/]+?)(\.[^.~/]+)?$/.exec(path) ?? []

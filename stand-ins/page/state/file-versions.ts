@@ -3,38 +3,33 @@ import { velloran } from '../bridge.ts'
 import { onDisk } from '../paths.ts'
 import { messageOf } from './button-action.ts'
 import { changed, filesOf } from './changes.ts'
-import { setAside } from './clash.ts'
 import { choose, file, project, screen } from './place.ts'
-import { at, newest, saveOf, shown, step, timeOf } from './time-line.ts'
+import { at, newest, saveOf, shown, step } from './time-line.ts'
 
 type Told = Awaited<ReturnType<typeof velloran.vaultFileHistory>>[number]
-/** A version of the file, with the path that the file had then, and whose it was where a clash set it aside. */
+/** A version of the file, with the path that the file had then. */
 type Past = Pick<Told, 'signature' | 'version' | 'date' | 'change'> &
-  Partial<Pick<Told, 'author' | 'by' | 'agent' | 'agentName' | 'fromPath'>> & { path: string; whose?: string }
+  Partial<Pick<Told, 'author' | 'by' | 'agent' | 'agentName' | 'fromPath' | 'aside'>> & { path: string }
 
-/** The saves that changed the chosen file, newest first; undefined while they load. */
+/** The saves that changed the chosen file, newest first, also on the lines that were merged; undefined while they load. */
 export const changes = signal<Past[] | undefined>()
-/** The same, with the versions that clashes set aside. */
-export const past = computed((): Past[] | undefined => {
-  const own = changes.value
-  const aside = own ? setAside(file.value ?? '') : []
-  return own && aside.length > 0 ? [...own, ...aside].sort((a, b) => timeOf(b) - timeOf(a)) : own
-})
+/** Those whose version the project had: a clash may have set a newer one aside. */
+export const stood = computed(() => changes.value?.filter(({ aside }) => !aside))
 /** Whether a save left nothing at the file's place: it was deleted, or has another name since. */
 const tookAway = ({ change, fromPath }: Pick<Past, 'change' | 'fromPath'>) =>
   change.startsWith('D') || (change.startsWith('R') && !fromPath)
 /** Whether the chosen file was deleted or moved, and is not there now. */
 export const isGone = computed(() => {
   const now = changed.value?.find(({ rel }) => rel === file.value)
-  const last = now ?? changes.value?.[0]
+  const last = now ?? stood.value?.[0]
   return last !== undefined && tookAway(last)
 })
 /** The last version of the chosen file where it is gone. */
-export const lastOfGone = computed(() => (isGone.value ? changes.value?.find(one => !tookAway(one)) : undefined))
+export const lastOfGone = computed(() => (isGone.value ? stood.value?.find(one => !tookAway(one)) : undefined))
 
 /** Where the chosen file is now that a save moved or renamed. */
 export async function whereSince(): Promise<string | undefined> {
-  const [moved] = changes.peek() ?? []
+  const [moved] = stood.peek() ?? []
   if (!moved?.change.startsWith('R') || moved.fromPath) return undefined
   const save = await saveOf(project.peek()!, moved.signature, moved.version)
   return save && (await filesOf(save)).find(({ from }) => from === moved.path)?.path
@@ -83,7 +78,7 @@ effect(() => {
 
 /** Versions are compared with the one before where nobody chose another. */
 export const compared = computed(() => {
-  const [saves, own] = [past.value ?? [], changes.value ?? []]
+  const [saves, own] = [changes.value ?? [], stood.value ?? []]
   // The last version is the file itself, unless that was changed since.
   const isChanged = changed.value?.some(({ rel }) => rel === file.value)
   const { earlier = (own[isChanged ? 0 : 1] ?? own[0])?.signature, later } = pair.value
@@ -107,7 +102,7 @@ export function mayMove(by: Way): boolean {
 }
 
 function nextAlone(by: Way): Past | undefined {
-  const saves = past.value ?? []
+  const saves = changes.value ?? []
   const here = saves.findIndex(isOf(compared.value.earlier?.signature))
   return saves[here + (by === 'earlier' ? 1 : -1)]
 }
@@ -116,10 +111,10 @@ function nextAlone(by: Way): Past | undefined {
 export const before = computed(() => {
   const saves = changes.value ?? []
   const save = shown.value
-  if (!save) return saves[0]
-  const here = saves.findIndex(isOf(save.signature))
-  // Of a file with very many versions only the latest are told.
-  return here < 0 ? undefined : saves[here + 1]
+  const here = save ? saves.findIndex(isOf(save.signature)) : -1
+  // Of a file with very many versions only the latest are told, and of one that was set aside not what it began from.
+  if (save && (here < 0 || saves[here]?.aside)) return undefined
+  return saves.slice(here + 1).find(({ aside }) => !aside)
 })
 
 function withPaths(saves: readonly Told[], now: string): Past[] {

@@ -3,7 +3,7 @@ import { velloran } from '../bridge.ts'
 import { onDisk } from '../paths.ts'
 import { action } from './button-action.ts'
 import { changed } from './changes.ts'
-import { changes } from './file-versions.ts'
+import { stood } from './file-versions.ts'
 import { project } from './place.ts'
 import { newest } from './time-line.ts'
 import type { Version } from './version-content.ts'
@@ -34,7 +34,7 @@ export const showInFolder = openBy(velloran?.revealFile)
 
 /** Opens a version that lies at `place`; the file itself where it is that still, since people write on in what they open. */
 export function openVersion({ path, save }: Version, place: string): void {
-  const isLast = save === newest.value?.signature || save === changes.value?.[0]?.signature
+  const isLast = save === newest.value?.signature || save === stood.value?.[0]?.signature
   const isNow = isLast && changed.value?.every(({ rel }) => rel !== path)
   openFile(isNow ? onDisk(project.value!, path) : place)
 }

@@ -17,6 +17,8 @@ export type FileHistoryEntry = Described & {
   fromPath?: string
   /** It came in by a merge, so that its number may name another save here. */
   side?: true
+  /** A clash, or a merge of both texts, left it aside: it never stood on the copy's own line. */
+  aside?: true
 }
 
 export type FileHistoryOptions = {
@@ -84,8 +86,19 @@ async function readPage(
 }
 
 function markSides(entries: FileHistoryEntry[], line: FileHistoryEntry[]): void {
-  const own = new Set(line.map(({ signature }) => signature))
-  for (const entry of entries) if (!own.has(entry.signature)) entry.side = true
+  const [told, own] = [entries, line].map(all => new Set(all.map(({ signature }) => signature)))
+  let next = 0
+  for (const entry of entries) {
+    if (own!.has(entry.signature)) {
+      next = line.findIndex(({ signature }, place) => place >= next && signature === entry.signature) + 1
+      continue
+    }
+    entry.side = true
+    // A merge that took a text as it came is no version of its own.
+    const took = line[next]
+    const isTaken = took && !told!.has(took.signature) && Date.parse(entry.date) <= Date.parse(took.date)
+    if (!isTaken) entry.aside = true
+  }
 }
 
 function parseEntries(out: string): FileHistoryEntry[] {
