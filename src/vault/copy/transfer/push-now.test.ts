@@ -27,6 +27,7 @@ import { syncNow } from '../moves/pull.ts'
 import { restoreFile } from '../moves/restore-file.ts'
 import { restoreVersion } from '../moves/restore-save.ts'
 import { saveNow } from '../saves/asked-saves.ts'
+import { pushOwed } from '../saves/one-save.ts'
 import { commitPaths } from '../saves/commit-paths.ts'
 import { pendingRevision } from './accepted-push.ts'
 import { noteSent, setAutoPush } from './auto-push.ts'
@@ -43,6 +44,8 @@ let written = 0
 beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
+  // Tried again every 15 s, it would be sent between the steps of a test that takes longer.
+  pushOwed.clear()
   ;[ann, bob] = (await sharedProject(cloud, 'Plans', { 'a.txt': 'a\n' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
 })
 
