@@ -78,7 +78,10 @@ export function keepRefusal(key: string, login: string, begun: number, takenDown
 
 export function keptRefusal(key: string, login: string): { takenDown?: string } | null {
   const refusal = refusals.get(key)
-  return refusal && refusal.login === login && refusal.until > Date.now() ? refusal : null
+  if (refusal?.login !== login) return null
+  const leftMs = refusal.until - Date.now()
+  // More than all of it is left when the clock was set back since.
+  return leftMs > 0 && leftMs <= REFUSAL_MS ? refusal : null
 }
 
 function isFresh(entry: Entry): boolean {

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { isHash } from '../../base/ids.ts'
 import { fewAtATime } from '../../base/pause.ts'
+import { isRecent } from '../../base/times.ts'
 import { positionEpoch } from '../engine/copy-memos.ts'
 import { historyPageQuiet } from './history.ts'
 import { HISTORY_PAGE, historyRows } from './history-rows.ts'
@@ -77,7 +78,7 @@ function knownAbsent(folder: string): Set<string> {
   const root = resolve(folder)
   const epoch = positionEpoch(root)
   let kept = notHeldMemo.get(root)
-  if (!kept || kept.epoch !== epoch || Date.now() - kept.at > NOT_HELD_MS)
+  if (!kept || kept.epoch !== epoch || !isRecent(kept.at, NOT_HELD_MS))
     notHeldMemo.set(root, (kept = { epoch, at: Date.now(), ids: new Set() }))
   return kept.ids
 }

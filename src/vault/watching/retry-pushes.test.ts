@@ -53,6 +53,15 @@ test('a push that fails is tried again after 15 s, then ever later up to 10 minu
   expect(record()).not.toHaveProperty('lastPush')
 })
 
+test('a push that failed before the clock was set back a day does not wait for that day', async () => {
+  listed()
+  answers({ out: 'broken' })
+  await followTick('/a')
+  vi.setSystemTime(NOW - 86_400_000)
+  await followTick('/a')
+  expect(autoPush).toHaveBeenCalledTimes(2)
+})
+
 test('a refusal says why, without what the engine told on the way', async () => {
   listed()
   const told = `Remote latest revision is ${'a'.repeat(64)}\nfast-forward merge has conflicts: sync and merge locally`

@@ -78,7 +78,9 @@ function isOwed(root: string, record: Readonly<ProjectRecord> | undefined): bool
 }
 
 function isDue(entry: ProjectRuntime): boolean {
-  return !isTaken(entry) && entry.pushPending === true && Date.now() >= (entry.retryAt ?? 0)
+  const waitMs = (entry.retryAt ?? 0) - Date.now()
+  // No wait is longer than the most, unless the clock was set back since.
+  return !isTaken(entry) && entry.pushPending === true && (waitMs <= 0 || waitMs > RETRY_MOST_MS)
 }
 
 /** The sign-in that asked for the push has ended. */
