@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { member, startCloud } from '../../../test/support/cloud.ts'
 import { writeAt } from '../../../test/support/folder-with.ts'
@@ -10,6 +11,7 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { fetchShareIndex } from '../cloud/share-listing.ts'
 import { saveNow } from '../copy/saves/asked-saves.ts'
 import { setAutoPush } from '../copy/transfer/auto-push.ts'
+import { pushNow } from '../copy/transfer/push-now.ts'
 import { readPartials, rememberPartial } from '../downloads/partial-downloads.ts'
 import { kelm } from '../engine/kelm.ts'
 import { readPositionNow } from '../history/position.ts'
@@ -235,4 +237,24 @@ test('a save of a project that is disconnected meanwhile is not sent', async () 
   expect(await saving).toMatchObject({ saved: true, number: 2 })
   expect(await vaultBranch(id, (await readPositionNow(folder))!.branchId!)).toMatchObject({ number: 1 })
   expect(recordOf(folder)).not.toHaveProperty('unpushedAt')
+})
+
+test('what waits for its turn to be sent stays here once somebody disconnects the project', async () => {
+  const { folder } = await hostedProject(cloud, ann, 'Mine only', { 'a.txt': 'one\n' })
+  const save = async (text: string) => {
+    writeAt(join(folder, 'a.txt'), text)
+    expect(await saveNow(folder)).toMatchObject({ saved: true })
+  }
+  setAutoPush(folder, true)
+  await cloud.clear()
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const sending = save('sent\n')
+  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  await save('not sent yet\n')
+  const waiting = pushNow(folder)
+  await wait(500)
+  expect(await disconnectFromCloud(folder)).toMatchObject({ ok: true })
+  await cloud.goOn()
+  await sending
+  expect(await waiting).toMatchObject({ ok: false, outcome: 'unpublished' })
 })

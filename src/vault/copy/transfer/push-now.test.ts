@@ -233,8 +233,9 @@ test.each<[string, (root: string) => Promise<unknown>]>([
   })
   await cloud.goOn()
   expect(await sending).toMatchObject({ ok: true })
-  expect(lastPushOf(ann.root).unsentSince).toBeNull()
-  expect(runtimeOf(ann.root).detail).toBeUndefined()
+  // What is owed is tried every 15 seconds, and such a try may be sending it.
+  await expect.poll(() => lastPushOf(ann.root).unsentSince).toBeNull()
+  await expect.poll(() => runtimeOf(ann.root).detail).toBeUndefined()
   ann.does(root => setAutoPush(root, false))
   expect(await ann.does(pushNow)).toMatchObject({ outcome: 'nothing' })
 })

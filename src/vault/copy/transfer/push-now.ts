@@ -30,11 +30,15 @@ export const pushNow: (root: string) => Promise<PushOutcome> = oneAtATime(
   (error): PushOutcome => ({ ok: false, changed: false, outcome: 'busy', code: 'already_running', error }),
 )
 
+const UNPUBLISHED: PushOutcome = {
+  ok: false,
+  changed: false,
+  outcome: 'unpublished',
+  error: 'this project is on this machine only. Publish it to push to the cloud.',
+}
+
 async function pushNowOnce(root: string): Promise<PushOutcome> {
-  if (!isPublished(root)) {
-    const error = 'this project is on this machine only. Publish it to push to the cloud.'
-    return { ok: false, changed: false, outcome: 'unpublished', error }
-  }
+  if (!isPublished(root)) return UNPUBLISHED
   const reach = vaultReachable(root)
   const rung = myRung(root, { maxAgeMs: RUNG_KEPT_MS })
   const busy: PushOutcome = { ok: false, changed: false, outcome: 'busy', error: `${basename(root)} is still working` }
@@ -42,6 +46,8 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
   const runtime = await holdingCopy(root, async project => project)
   if (!runtime) return busy
   const send = async (): Promise<PushOutcome> => {
+    // Somebody may have disconnected it during the wait.
+    if (!isPublished(root)) return UNPUBLISHED
     const wasOwed = runtime.pushPending === true
     const push = await pushOrMend(root, runtime, reach)
     if (push.unreachable) return unreachablePush(root, runtime)
