@@ -221,6 +221,15 @@ test('a project that was kept as a local one for a while stays open when it is p
   expect(await hostedAccess(atlas)).toEqual({ publicLink: false })
 })
 
+test('a project that others closed to somebody goes to a cloud of their own once it was kept here alone', async () => {
+  const atlas = await project('Closed')
+  changeProject(atlas, record => void Object.assign(record, { vaultAt: 1, remoteGoneAt: 2 }))
+  expect(await publishToVault(atlas)).toMatchObject({ ok: false, code: 'remote_gone' })
+  expect(await disconnectFromCloud(atlas)).toMatchObject({ ok: true })
+  expect(await publishToVault(atlas)).toMatchObject({ ok: true })
+  expect(recordOf(atlas)).not.toHaveProperty('cloudDeletedAt')
+})
+
 test('a project that is gone from the cloud or from this computer is not published', async () => {
   changeProject(stubborn, record => void (record.remoteGoneAt = Date.now()))
   await cloud.rule({ path: '/r/', times: 1, status: 410, json: { ok: false, code: 'deleted' } })

@@ -28,7 +28,7 @@ import { currentBranchOf } from '../history/branches.ts'
 import { readPosition, readPositionNow } from '../history/position.ts'
 import { readBranchList } from '../history/read-branches.ts'
 import { chooseAddress, slugFor } from '../projects/cloud-address.ts'
-import { takeUpRestored, whyGone } from '../projects/gone-on-vault.ts'
+import { OF_DELETED_COPY, takeUpRestored, whyGone } from '../projects/gone-on-vault.ts'
 import { folderNameFor } from '../projects/new-project-folder.ts'
 import type { PublishIntent } from '../projects/project-record.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
@@ -72,9 +72,11 @@ async function publishable(root: string, given: PublishIntent): Promise<{ ok: tr
   if (!record) return refused('project not found')
   if (record.cloudDeletedAt || record.remoteGoneAt) {
     const why = await whyGone(root)
-    const what = why === REMOTE_GONE_WORDS ? 'A deleted cloud copy' : 'A project that others closed to you'
+    const isDeleted = why === REMOTE_GONE_WORDS
+    const what = isDeleted ? 'A deleted cloud copy' : 'A project that others closed to you'
     const ways = `${what} cannot be reconnected: \`quarn republish\` publishes this project again as a new copy, \`quarn disconnect\` keeps it local.`
-    return { ...refused(`${why} ${ways}`), code: REMOTE_GONE }
+    // One that was kept here alone since may be new to this cloud, which refuses it where it is others'.
+    if (isDeleted || record.vaultAt) return { ...refused(`${why} ${ways}`), code: REMOTE_GONE }
   }
   const { region } = intentFor(record, given)
   if (record.vaultAt && isRegion(record.region) && region && region !== record.region) {
@@ -132,6 +134,7 @@ async function saveAndSend(
     delete project.unpushedAt
     delete project.home
     delete project.openedByPublish
+    for (const field of OF_DELETED_COPY) delete project[field]
     if (region) project.region = region
   })
   if (!kept.ok) return refused(`everything was sent, but this computer could not note it: ${kept.error}`)

@@ -15,12 +15,13 @@ import {
   send,
   standing,
 } from '../state/get-and-send.ts'
-import { screen } from '../state/place.ts'
+import { lookAtSettings, screen } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import { account, isGuest, leaveCloud, signIn } from '../state/sign-in.ts'
 import { newest, shown } from '../state/time-line.ts'
 import { apart, goTo, line, MAIN } from './apart.tsx'
 import { JustDone, Note, Refusal } from './notes.tsx'
+import { OwnProject, part } from './own-project.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }
 
@@ -103,10 +104,20 @@ export function HowItWent() {
     <>
       <JustDone />
       {!isKnown && <Refusal of={get} />}
-      {!isKnown && <Refusal of={send} />}
+      {!isKnown && <NotSent />}
     </>
   )
 }
+
+/** The cloud has the project and keeps it from this person, or had it once. */
+const OTHERS = /cannot be reconnected|belong(s|ed) to (another|a) project/
+
+export const NotSent = () => (
+  <>
+    <Refusal of={send}>{OTHERS.test(send.refused.value?.error ?? '') && <OwnProject />}</Refusal>
+    <Refusal of={part} />
+  </>
+)
 
 /** How far the saves are on their way to the cloud, or what comes from there. Other work goes on meanwhile. */
 export function SendingProgress() {
@@ -202,6 +213,12 @@ export function CloudNote() {
       {signInAs && !isGuest.value && (
         <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
           {signInAs}
+        </button>
+      )}
+      {/* There, it can be kept here alone. */}
+      {isKeptOff() && (
+        <button type="button" onClick={() => lookAtSettings()}>
+          Settings
         </button>
       )}
     </Note>

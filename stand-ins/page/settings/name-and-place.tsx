@@ -1,13 +1,12 @@
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/notes.tsx'
-import { nameOf } from '../paths.ts'
+import { OwnProject, part } from '../parts/own-project.tsx'
 import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
 import { onlyReads } from '../state/get-and-send.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, project } from '../state/place.ts'
 import { current, otherCopies, refreshProjects } from '../state/projects.ts'
-import { sure } from '../state/question.ts'
 import { takeOff } from '../state/remove-project.ts'
 import { Option } from './option.tsx'
 
@@ -78,29 +77,11 @@ export function NameAndPlace() {
   )
 }
 
-export const OwnProject = () => (
-  <button type="button" disabled={part.busy.value} onClick={() => part()}>
-    {part.busy.value ? 'Parting them' : 'Make it a project of its own'}
-  </button>
-)
-
 const rename = action(async (name: string) => {
   const answer = await velloran.vaultRenameProject(project.peek()!, name)
   await refreshProjects()
   return answer
 })
-
-const part = action(
-  async () => {
-    const answer = await velloran.vaultRepublishFresh(project.peek()!, {})
-    await refreshProjects()
-    return answer
-  },
-  () => {
-    const text = 'It is sent as a new one, with these files and a new history. The saves so far stay with the other.'
-    return sure(`Make ${nameOf(project.peek()!)} a project of its own?`, text, 'Make it one')
-  },
-)
 
 const move = action(async () => {
   const root = project.peek()!

@@ -1,5 +1,6 @@
 import { type Project, velloran } from '../bridge.ts'
 import { longDay, when } from '../dates.ts'
+import { NotSent } from '../parts/get-and-send.tsx'
 import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { sentence } from '../reword-refusals.ts'
@@ -8,12 +9,8 @@ import { checkCloud, isKeptOff, onlyReads, send } from '../state/get-and-send.ts
 import { project } from '../state/place.ts'
 import { current, quietTime, refreshProjects, take } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
-import { OwnProject } from './name-and-place.tsx'
 import { Option, Switch } from './option.tsx'
 import { WhoCanOpen } from './who-can-open.tsx'
-
-/** The cloud has the project and keeps it from this person, or had it once. */
-const OTHERS = /cannot be reconnected|belong(s|ed) to (another|a) project/
 
 /** Saving and sending, who can open the project, and leaving the cloud. */
 export function SavingAndSharing() {
@@ -53,7 +50,7 @@ export function SavingAndSharing() {
         )}
         <Refusal of={keepHere} />
         <Refusal of={autoPush} />
-        <Refusal of={send}>{OTHERS.test(send.refused.value?.error ?? '') && <OwnProject />}</Refusal>
+        <NotSent />
       </section>
       {isSent && !isKeptOff() && <WhoCanOpen name={at.name} />}
       {(isSent || at.cloudDeletedAt) && <LeaveCloud />}
@@ -86,7 +83,8 @@ const autoVersion = action(async (on: boolean) => {
 
 function sentTold(): string {
   const { lastPush, unpushedAt, remoteGoneAt } = current.value!
-  if (remoteGoneAt || isKeptOff()) return 'It does not open to you any more.'
+  if (remoteGoneAt || isKeptOff())
+    return 'It does not open to you any more. Kept here alone, the project can be sent anew, as your own.'
   if (onlyReads.value) return 'You can read it, and send nothing to it.'
   if (unpushedAt) return lastPush?.error ? sentence(lastPush.error) : 'Some saves are not sent yet.'
   return lastPush ? `Everything was sent ${when(lastPush.at)}.` : 'Everything is sent.'
@@ -107,12 +105,14 @@ const autoPush = action(async (on: boolean) => {
 
 /** The copy in the cloud goes; the folder stays. */
 function LeaveCloud() {
-  const { cloudDeletedAt, cloudDeletedUntil, remoteGoneAt } = current.value!
+  const { cloudDeletedAt, cloudDeletedUntil, remoteGoneAt, rung } = current.value!
   const root = project.value!
   const { answer: me } = useAnswer(() => velloran.vaultMyRung(root), [root])
   // Whoever may not, or has it no more, is not asked either. Where nobody can tell, the cloud will.
   const mayDelete = me?.ok ? me.may.delete : me && !remoteGoneAt
-  if (!cloudDeletedAt && !mayDelete) return null
+  // What others closed to this person counts as deleted once it was kept here alone.
+  const isOthers = cloudDeletedUntil === undefined && rung?.role === null
+  if (cloudDeletedAt ? isOthers : !mayDelete) return null
   return (
     <section>
       <h2>Leaving</h2>
