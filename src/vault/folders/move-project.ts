@@ -13,7 +13,7 @@ import { DOT, hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../projects/projects-file.ts'
 import { movePins } from '../tags/save-pins.ts'
-import { dropMovedLocks, holdingStill } from '../turns/holding-copy.ts'
+import { dropMovedLocks, holdingStill, SAVING_NOW } from '../turns/holding-copy.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isInside } from './folder-refusal.ts'
@@ -24,7 +24,6 @@ const OS_CLUTTER = new Set(['desktop.ini', 'thumbs.db', '.ds_store'])
 
 const SLOT_WAIT_MS = 15_000
 const BLOCKERS_SHOWN = 6
-const SAVING = 'the project is saving right now. Try again in a moment.'
 
 type Refused = { ok: false; error: string; blockers?: string[] }
 /** `leftover` is the old folder when it could not be deleted. */
@@ -47,7 +46,7 @@ export async function relocateProject(path: string, target: string): Promise<Rel
     return moveProject(record.path, to)
   }
   const moved = await holdingStill(record.path, moving, SLOT_WAIT_MS).catch(notCopied)
-  if (!moved) return refused(SAVING)
+  if (!moved) return refused(SAVING_NOW)
   runtime.delete(record.path)
   resume(record, moved.ok ? to : record.path)
   return moved

@@ -24,7 +24,7 @@ import { walkFiles } from '../never-share/local-walk.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { linksListed } from '../projects/project-links.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
-import { holdingStill } from '../turns/holding-copy.ts'
+import { holdingStill, SAVING_NOW } from '../turns/holding-copy.ts'
 
 const SLOT_MS = 15_000
 const SECOND_TRY_MS = 1500
@@ -44,7 +44,7 @@ async function uninstallLocalOnce(given: string, force = false): Promise<Offload
   // What is saved while the copy is looked through would be in none of the answers.
   const deleting = () => deleteCopy(projectOf(projectsNow(), root) ?? record, force)
   const deleted = await holdingStill(root, deleting, SLOT_MS)
-  return deleted ?? refused('the project is saving right now. Try again in a moment.')
+  return deleted ?? refused(SAVING_NOW)
 }
 
 async function deleteCopy(record: ProjectRecord, force: boolean): Promise<Offloaded> {

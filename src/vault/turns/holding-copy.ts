@@ -20,6 +20,8 @@ export type NotHad = typeof CYCLE_BUSY | typeof CYCLE_LOCKED
 export const BUSY = 'busy, try again in a moment'
 export const BUSY_SAVING = 'busy saving, try again in a moment'
 export const STILL_WORKING = 'still working on this project, try again in a moment'
+/** Said where its folder was to be moved or deleted. */
+export const SAVING_NOW = 'the project is saving right now. Try again in a moment.'
 
 /**
  * Runs a step that moves a copy's files or its place in the history while nobody else does, or saves the copy, in this
