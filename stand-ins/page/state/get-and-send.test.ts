@@ -52,3 +52,18 @@ test('more than the settings let come unasked is got once the person says so', a
     expect(await got).toMatchObject(came)
   }
 })
+
+test('text typed into a file in two versions is not to be saved first, as only a choice saves it', async () => {
+  const [{ orChoose }, { changed, clashes }] = await Promise.all([import('./get-and-send.ts'), import('./changes.ts')])
+  const refused = {
+    ok: false,
+    error: 'save first: you have unsaved changes to plan.txt, which the incoming version also changes',
+  }
+  clashes.value = [{ path: 'docs/plan.txt', versions: [{}] }] as unknown as typeof clashes.value
+  const saidWith = (...files: string[]) => {
+    changed.value = files.map(rel => ({ rel, change: 'M' })) as typeof changed.value
+    return orChoose(refused).error
+  }
+  expect(saidWith()).toBe('choose first which version of plan.txt stays')
+  expect(saidWith('other.txt')).toBe(refused.error)
+})

@@ -1,11 +1,12 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
 import { count, size } from '../counts-and-sizes.ts'
-import { authorsOf } from '../people-names.ts'
+import { nameOf } from '../paths.ts'
+import { authorsOf, listed } from '../people-names.ts'
 import { sayAloud } from '../read-aloud.ts'
 import { sentence } from '../reword-refusals.ts'
 import { action, actionHere, forgetUnreached, messageOf } from './button-action.ts'
-import { leftOut, refreshChanges } from './changes.ts'
+import { changed, clashes, leftOut, refreshChanges } from './changes.ts'
 import { onceMore } from './in-turn.ts'
 import { asideTold } from './just-done.ts'
 import { kept } from './kept.ts'
@@ -121,8 +122,16 @@ export const get = actionHere(async () => {
   const told = [pulled.obeyed, pulled.letIn, pulled.keptOut, pulled.aside, pulled.leftOut]
   const news = told.map(more => more && sentence(more))
   tellOf(at, pulled.ok && came.length > 0 && `Here now: ${count(many, 'save')} from ${authorsOf(came)}.`, ...news)
-  return pulled
+  return orChoose(pulled)
 })
+
+/** What is typed into a file in two versions is saved as somebody chooses one, and by no button before. */
+export function orChoose<Answer extends { ok: boolean; error?: string }>(answer: Answer): Answer {
+  const open = clashes.peek().map(({ path }) => path)
+  const isOnlyThere = open.length > 0 && changed.peek()?.length === 0
+  if (answer.ok || !isOnlyThere || !/\bsave (?:first|and push first)\b/i.test(answer.error ?? '')) return answer
+  return { ...answer, error: `choose first which version of ${listed(open.map(nameOf), 'files')} stays` }
+}
 
 /** Gets something. Where that is more than the settings let come unasked, the person is asked whether to get it. */
 export async function askedIfLarge<Answer extends object>(get: (yes: boolean) => Promise<Answer>): Promise<Answer> {

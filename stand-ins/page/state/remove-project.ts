@@ -1,5 +1,6 @@
 import { velloran } from '../bridge.ts'
 import { action } from './button-action.ts'
+import { orChoose } from './get-and-send.ts'
 import { enter } from './open-project.ts'
 import { place, project } from './place.ts'
 import { current, isFolderGone, refreshProjects } from './projects.ts'
@@ -27,7 +28,7 @@ export const deleteCopy = action(
     const answer = await velloran.vaultOffload(root)
     if (answer.ok && root === project.peek()) place.value = { screen: 'projects' }
     await refreshProjects()
-    return answer
+    return orChoose(answer)
   },
   () => {
     const text =
