@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { readFileSync, rmSync } from 'node:fs'
 import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../src/vault/cloud/no-cloud-words.ts'
 import { clearVaultJwt } from '../src/vault/cloud/vault-tokens.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
@@ -285,4 +285,24 @@ test('somebody who was taken off a project is not told that its owner removed it
   expect(await pull(dan)).toMatchObject({ ok: true })
   await cloud.change('delete-project', { project })
   expect(await pull(dan)).toMatchObject(refused(REMOTE_GONE_WORDS))
+})
+
+test.each<[string, string, (root: string) => Promise<object>]>([
+  ['pull', '/pieces', root => syncNow(root)],
+  ['push', '/land', pushNow],
+])('a %s whose vault falls silent in the middle is given up', async (what, path, go) => {
+  await cloud.clear()
+  forgetReachability()
+  const [eva, fay] = (await sharedProject(cloud, what, { 'a.txt': 'a' }, 'Eva', 'Fay')) as [SharedCopy, SharedCopy]
+  await send(eva, { 'a.txt': 'of eva' })
+  fay.write('b.txt', 'of fay')
+  await fay.does(root => saveNow(root))
+  await cloud.clear()
+  await cloud.rule({ service: 'vault', path, delayMs: 600_000 })
+  vi.stubEnv('VELLORAN_PACE', '0.05')
+  const going = fay.does(go)
+  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringContaining(path) }))
+  await cloud.rule({ service: 'vault', delayMs: 600_000 })
+  expect(await going).toMatchObject({ ok: false, code: 'unreachable' })
+  vi.unstubAllEnvs()
 })
