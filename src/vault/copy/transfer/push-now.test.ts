@@ -270,6 +270,17 @@ test('whoever goes to an earlier save while their saves are sent is left there',
   expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: true })
 })
 
+test('whoever sends from an earlier save gets what others have sent, too', async () => {
+  const earlier = (await ann.does(readPositionNow))!.revision
+  await save(ann, 'ann.txt')
+  await save(bob, 'bob.txt')
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+  expect(await ann.does(root => restoreVersion(root, earlier))).toEqual({ ok: true })
+  await cloud.switches({ pushes: { times: 1, whenBehind: 'diverged' } })
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  expect(ann.read('bob.txt')).toBe(bob.read('bob.txt'))
+})
+
 test('what waits for a branch that its person left keeps nothing from coming to the other one', async () => {
   await save(bob, 'bob.txt')
   expect(await bob.does(pushNow)).toMatchObject({ ok: true })
