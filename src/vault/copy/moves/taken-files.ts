@@ -33,21 +33,26 @@ export async function putBackTaken(root: string): Promise<void> {
     const { here, save, paths } = asFields(what) as Partial<TakenNote>
     const files = textsIn(paths)
     if (save && files.length > 0 && (await readPositionNow(root))?.revision.toLowerCase() === here) {
-      for (const path of files) await asHere(root, path, save)
-      tellNext(root, `a command was cut short that took ${firstFew(files)} from another save: the copy is as before`)
+      const back: string[] = []
+      for (const path of files) if (await asHere(root, path, save)) back.push(path)
+      // Where nothing had been written yet, as over a file that another program holds, nothing was cut short.
+      if (back.length > 0)
+        tellNext(root, `a command was cut short that took ${firstFew(back)} from another save: the copy is as before`)
     }
     end()
   }
 }
 
-/** What somebody has written there since stays. */
-async function asHere(root: string, path: string, taken: string): Promise<void> {
+/** Whether a file was given back; what somebody has written there since stays. */
+async function asHere(root: string, path: string, taken: string): Promise<boolean> {
   const place = savedPlace(root, path)
   const seen = fileStamp(place)
-  if (!(await savedHere(root, path, taken))) return
+  if (!(await savedHere(root, path, taken))) return false
   return withScratch(root, 'back', async scratch => {
     const kept = await keptTo(root, path, scratch)
-    if (kept === 'written') replaceUnedited(root, scratch, place, seen)
-    else if (kept === 'absent' && replaceUnedited(root, null, place, seen)) dropEmptyFolders(root, dirname(place))
+    if (kept === 'written') return replaceUnedited(root, scratch, place, seen)
+    if (kept !== 'absent' || !replaceUnedited(root, null, place, seen)) return false
+    dropEmptyFolders(root, dirname(place))
+    return true
   })
 }

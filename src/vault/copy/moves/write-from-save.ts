@@ -66,8 +66,11 @@ async function writeRows(
       ended.set(row, await step())
     } catch (error) {
       if (isNameRefused(error)) return void ended.set(row, 'no room')
-      heldOpen ??= heldOpenHere(root, error)
-      console.warn(`[take] ${root}: ${row.path} was not taken: ${(error as Error).message}`)
+      const heldHere = heldOpenHere(root, error)
+      heldOpen ??= heldHere
+      // The answer says of such a file what a person can do.
+      const note = heldHere ? console.info : console.warn
+      note(`[take] ${root}: ${row.path} was not taken: ${(error as Error).message}`)
     }
   }
   for (const row of rows.filter(({ change }) => change === 'D'))
