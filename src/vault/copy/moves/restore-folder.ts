@@ -15,7 +15,7 @@ type FolderRestored = PullResult & {
 export async function restoreFolder(root: string, folder: string, save: string): Promise<FolderRestored> {
   // All of it would go from here.
   const held = folder === '.' ? null : await pathKinds(root, [folder], save)
-  if (held?.has(folder) === false) return notPulled(`that save has no ${folder}`)
+  if (held?.size === 0) return notPulled(`that save has no ${folder}`)
   const edited = await restoreLastSaved(root, [folder])
   if (!edited.ok) return notPulled(edited.error ?? 'nothing was restored')
   const setAside = 'setAside' in edited ? edited.setAside : undefined
