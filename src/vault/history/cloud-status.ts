@@ -7,6 +7,7 @@ import { signInKnown } from '../cloud/vault-tokens.ts'
 import type { Position } from '../engine/history-records.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
 import { tellLiveChanged } from '../engine/tree-changes.ts'
+import { vaultRemoteRefusal } from '../engine/vault-address.ts'
 import { hasDot, NO_REPOSITORY, repoIdAt } from '../engine/vault-paths.ts'
 import { clearRemoteGone, goneOnVault, markRemoteGone, takenDownReason, whyGone } from '../projects/gone-on-vault.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
@@ -48,6 +49,8 @@ async function compare(root: string): Promise<Found> {
   if (!isPublished(root)) return { state: 'local' }
   const repository = repoIdAt(root)
   if (!repository) return { state: 'local' }
+  // The cloud in use may have the project, too, which this copy does not go to.
+  if (vaultRemoteRefusal(root, [])) return { state: 'failed', error: KEPT_OFF_WORDS }
   if (projectOf(projectsNow(), root)?.remoteGoneAt) {
     // A deleted project may be back, and somebody who was taken off one may be on it again.
     const found = await resolveHostedAddress(repository)

@@ -1,10 +1,11 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { KEPT_OFF_WORDS } from '../cloud/no-cloud-words.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { switchBranch } from '../copy/moves/branch-switch.ts'
 import { pinOf } from '../copy/moves/pull.ts'
@@ -65,6 +66,15 @@ beforeEach(forgetMemos)
 test('a copy that holds what the vault holds is up to date', async () => {
   expect(await projectFreshness(desk.root)).toMatchObject({ state: 'up-to-date', behind: 0, ahead: 0, branch: 'main' })
   expect(await refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
+})
+
+test('a copy that goes to another cloud is not compared with the one in use', async () => {
+  const config = join(laptop, '.quarn', 'config.toml')
+  const ours = readFileSync(config, 'utf8')
+  writeFileSync(config, ours.replace(/127\.0\.0\.1:\d+/, '127.0.0.1:9'))
+  expect(await projectFreshness(laptop)).toMatchObject({ state: 'failed', error: KEPT_OFF_WORDS })
+  writeFileSync(config, ours)
+  expect(await projectFreshness(laptop)).toMatchObject({ state: 'up-to-date' })
 })
 
 test('a cloud that answered a moment ago and is gone now is told as away', async () => {
