@@ -10,6 +10,8 @@ export type ProjectRuntime = {
   busy?: boolean
   /** An automatic push is owed, and tried again. */
   pushPending?: boolean
+  /** Nobody asked for that push: it is owed only while the project sends its saves by itself. */
+  isOwedBySelf?: boolean
   retryTries?: number
   retryAt?: number
   /** The save number of the copy's position. */
@@ -54,10 +56,11 @@ export function noteStatus(project: ProjectRuntime, status: ProjectRuntime['stat
   else project.detail = detail
 }
 
-/** No save waits to be sent any more: no push is tried again, and why one was owed is told no longer. */
-export function noteAllSent(project: ProjectRuntime): void {
+/** No push is owed any more: none is tried again, and why one was is told no longer. */
+export function endOwedPush(project: ProjectRuntime): void {
   if (project.pushPending && project.status === 'ready') delete project.detail
   project.pushPending = false
+  delete project.isOwedBySelf
   project.retryTries = 0
   delete project.retryAt
 }

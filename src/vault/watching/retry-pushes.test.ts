@@ -101,6 +101,19 @@ test('a save that another process could not send is sent, unless the vault refus
   expect(autoPush).toHaveBeenCalledTimes(1)
 })
 
+test('a save that was to go by itself stays here once somebody has switched that off', async () => {
+  listed({ autoPush: true, vaultAt: 1 })
+  answers({ out: 'broken' })
+  await followTick('/a')
+  const file = loadProjects()
+  delete file.projects[0]!.autoPush
+  saveProjects(file)
+  vi.setSystemTime(entry.retryAt!)
+  await followTick('/a')
+  expect(autoPush).toHaveBeenCalledTimes(1)
+  expect(entry).toEqual({ status: 'ready', busy: false, pushPending: false, retryTries: 0 })
+})
+
 test('nothing is tried while the project is busy or the vault out of reach', async () => {
   listed()
   entry.busy = true

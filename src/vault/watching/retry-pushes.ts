@@ -8,7 +8,7 @@ import { projectsNow, recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush } from '../projects/push-records.ts'
 import { vaultReachable } from '../projects/wait-for-cloud.ts'
 import { holdingCopy, isTaken } from '../turns/holding-copy.ts'
-import { noteAllSent, type ProjectRuntime, runtime } from '../turns/runtime.ts'
+import { endOwedPush, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 
 const FOLLOW_INTERVAL_MS = 15_000
 /** Each push that fails doubles the wait for the next try, up to the most. */
@@ -50,7 +50,9 @@ function followAll(): void {
 
 export async function followTick(root: string, record = recordAt(root)): Promise<void> {
   const entry = runtime.get(root)
-  if (entry && isOwed(root, record)) entry.pushPending = true
+  if (entry && isOwed(root, record)) Object.assign(entry, { pushPending: true, isOwedBySelf: true })
+  // Somebody has switched that off since: they send when they want to.
+  else if (entry?.isOwedBySelf && record?.autoPush !== true) endOwedPush(entry)
   if (!entry || !isDue(entry) || retryingPush.has(root)) return
   retryingPush.add(root)
   try {
@@ -92,7 +94,7 @@ function waits(root: string, entry: ProjectRuntime): void {
 }
 
 function wentThrough(root: string, entry: ProjectRuntime, push: PushResult): void {
-  noteAllSent(entry)
+  endOwedPush(entry)
   recordAgain(root, { state: 'sent', outcome: push.merged ? 'merged' : push.fastForwarded ? 'fast-forwarded' : 'sent' })
 }
 

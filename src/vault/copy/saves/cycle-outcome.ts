@@ -2,7 +2,7 @@ import { lastLine } from '../../../base/texts.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import type { SaveMade } from '../../engine/output/commit-output.ts'
 import type { Unsavable } from '../../engine/output/unsavable.ts'
-import { noteAllSent, noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
+import { endOwedPush, noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import type { WaitingClash } from '../clashes/merging/detect-conflict.ts'
 import { type MassDeleteRefused, massDeleteWords } from './mass-delete.ts'
 
@@ -60,7 +60,8 @@ export function noteOutcome(root: string, project: ProjectRuntime, cycle: CycleO
 /** Leaves there whether a save that was made waits to be sent, with why. */
 export function notePush(project: ProjectRuntime, notSent: string | undefined): void {
   project.lastVersionAt = Date.now()
-  if (notSent === undefined) return void noteAllSent(project)
+  if (notSent === undefined) return void endOwedPush(project)
   project.pushPending = true
+  project.isOwedBySelf = true
   project.detail = notSent
 }

@@ -14,7 +14,7 @@ import { markPendingVerdict } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy, TURN_WAIT_MS } from '../../turns/holding-copy.ts'
-import { noteAllSent, type ProjectRuntime } from '../../turns/runtime.ts'
+import { endOwedPush, type ProjectRuntime } from '../../turns/runtime.ts'
 import { sendingAlone } from '../../turns/sending.ts'
 import { afterPush, autoPush, noteSent } from './auto-push.ts'
 import { withVersions } from './erased-coming-back.ts'
@@ -61,7 +61,7 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
   const sent = await sendingAlone(root, send, TURN_WAIT_MS)
   // Whoever saved here meanwhile was told that it goes up after this. No other process may be there to send it.
   const isOwed = sent?.ok && !sent.accepted && runtime.pushPending
-  if (isOwed && (await autoPush(root, runtime).catch(() => undefined))?.ok) noteAllSent(runtime)
+  if (isOwed && (await autoPush(root, runtime).catch(() => undefined))?.ok) endOwedPush(runtime)
   return sent ?? busy
 }
 
@@ -111,7 +111,7 @@ async function sentOutcome(
   const isOwedSince = !wasOwed && runtime.pushPending === true
   const isOwed = (await noteSent(root, push)) && (isOwedSince || recordAt(root)?.autoPush === true)
   if (isOwed) runtime.pushPending = true
-  else noteAllSent(runtime)
+  else endOwedPush(runtime)
   return {
     ok: true,
     changed: outcome !== 'nothing',
