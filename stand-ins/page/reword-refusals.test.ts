@@ -57,6 +57,10 @@ test.each([
     'a.txt is in two versions: choose one first.',
   ],
   [
+    "Can't save yet: this folder is on v4 of main, and main has moved on to v9 (saved by Ann). Catch up to v9 first, then save again.",
+    'The folder is on an earlier save: go to the newest first.',
+  ],
+  [
     "this copy's view leaves out raw/new.txt, which no save holds and which would be lost. Widen the view and save, or force to discard.",
     'raw/new.txt is in no save: switch its folder on, and save.',
   ],

@@ -17,6 +17,7 @@ const PLAINLY: [RegExp, string][] = [
     /^(?:nothing to save: )?(.+) is (?:in the way, and no save takes it|held out) \(another version is swapped in here.*$/s,
     IN_TWO,
   ],
+  [/^Can't save yet: this folder is on .*$/s, 'the folder is on an earlier save: go to the newest first'],
   [/\bsettle it: quarn resolve .*$/s, 'choose one of its versions first'],
   [/^could not confirm that the vault holds .*$/s, 'the cloud does not answer: try again later'],
   [/^this copy's view leaves out (.+), which no save holds .*$/s, '$1 is in no save: switch its folder on, and save'],

@@ -5,7 +5,7 @@ import type { Clash, Save } from '../bridge.ts'
 const settled: unknown[] = []
 pretendBrowser({ vaultSettle: (...given: unknown[]) => void settled.push(given) }, { project: '/summer' })
 const { choicesOf, keepBoth, mayKeepAll } = await import('./clash.ts')
-const { newerInPlace } = await import('./changes.ts')
+const { newerInPlace, older } = await import('./changes.ts')
 const { latest } = await import('./time-line.ts')
 
 test.each([
@@ -17,6 +17,15 @@ test.each([
   const versions = [{ by: 'anna', label: 'anna', save: 'hers', at: '.velloran/versions/a~anna.png' }]
   const [others] = choicesOf({ path: 'a.png', kept, versions } as Clash)
   expect(others!.of).toEqual({ path: 'a.png', save })
+})
+
+test('on an earlier save, the version of the others is as it was then', () => {
+  latest.value = [{ signature: 'later', version: 3 } as Save, { signature: 'both', version: 2 } as Save]
+  older.value = { on: 2 } as typeof older.value
+  const kept = { label: 'ben', save: 'his' }
+  const [others] = choicesOf({ path: 'a.png', kept, versions: [{ label: 'anna', save: 'hers', at: null }] } as never)
+  older.value = null
+  expect(others!.of).toEqual({ path: 'a.png', save: 'both' })
 })
 
 test('what somebody typed into their version is read where they typed it', () => {

@@ -6,12 +6,12 @@ import { nameOf } from '../paths.ts'
 import { called, isMyWord, listed, nameIn, personIn } from '../people-names.ts'
 import { sayAloud } from '../read-aloud.ts'
 import { action } from './button-action.ts'
-import { clashes, newerInPlace, refreshChanges } from './changes.ts'
+import { clashes, newerInPlace, refreshChanges, stoodOn } from './changes.ts'
 import { checkCloud } from './get-and-send.ts'
 import { onceMore, oneByOne } from './in-turn.ts'
 import { choose, file, project } from './place.ts'
 import { ofProject, refreshProjects } from './projects.ts'
-import { authors, latest, newest, refreshTime, shown, timeOf } from './time-line.ts'
+import { authors, latest, refreshTime, shown, timeOf } from './time-line.ts'
 import type { Version } from './version-content.ts'
 
 /** The chosen file, where it is in two versions. */
@@ -37,7 +37,7 @@ export function choicesOf({ path, kept, versions, here, settledTwice }: Clash): 
   const inPlace = newerInPlace.value.has(path) ? here : undefined
   // What lies on the path itself may be another one, or both together. Until the save that holds the clash is known here,
   // the newest one may be that of the other side.
-  const last = newest.value?.signature
+  const last = stoodOn.value?.signature
   const saved: Version = { path, save: last && !versions.some(({ save }) => save === last) ? last : kept.save }
   // Whoever settled it before chose a version, which need not be the one that they had made.
   const settlings = settledTwice ? [settledTwice.standing, ...settledTwice.others] : []
