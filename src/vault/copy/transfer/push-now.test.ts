@@ -11,6 +11,7 @@ import { pushRun } from '../../engine/output/push-output.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { relocateProject } from '../../folders/move-project.ts'
 import { createBranch } from '../../history/branches.ts'
+import { unsentSince } from '../../history/outgoing.ts'
 import { readPosition, readPositionNow } from '../../history/position.ts'
 import { unsentBranches } from '../../history/unsent-branches.ts'
 import { lastPushOf, markPendingVerdict } from '../../projects/push-records.ts'
@@ -19,6 +20,7 @@ import { uninstallLocal } from '../../publishing/delete-local-copy.ts'
 import { republishFresh } from '../../publishing/republish.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
+import { stopWatcher } from '../../watching/folder-watch.ts'
 import { followTick } from '../../watching/retry-pushes.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'
 import { settleSuperposition } from '../clashes/settle.ts'
@@ -44,9 +46,10 @@ let written = 0
 beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
-  // Tried again every 15 s, it would be sent between the steps of a test that takes longer.
-  pushOwed.clear()
   ;[ann, bob] = (await sharedProject(cloud, 'Plans', { 'a.txt': 'a\n' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  // What is sent and saved by itself after a while would come between the steps of a test that takes longer.
+  pushOwed.clear()
+  for (const { root } of [ann, bob]) stopWatcher(root)
 })
 
 beforeEach(() => cloud.clear())
@@ -400,7 +403,9 @@ test('a project that is moved while a save of it is to be sent is sent from its 
   expect(await ann.does(root => relocateProject(root, to))).toEqual({ ok: true, path: to })
   expect(await saving).toMatchObject({ saved: true })
   await cloud.clear()
-  expect(await ann.does(() => pushNow(to))).toMatchObject({ ok: true, outcome: 'sent', pushed: 1 })
+  // On a slow computer it was sent by itself already.
+  expect(await ann.does(() => pushNow(to))).toMatchObject({ ok: true })
+  expect(await ann.does(() => unsentSince(to))).toBeUndefined()
   expect(await ann.does(root => relocateProject(to, root))).toMatchObject({ ok: true })
   ann.does(root => setAutoPush(root, false))
 })
