@@ -127,6 +127,19 @@ test('whoever only reads a public project learns nothing of its people and chang
   expect(refusals.map(({ status }) => status)).toEqual(refusals.map(() => 403))
 })
 
+test('the addresses of those let into one project are told only to whoever manages it', async () => {
+  const { id } = await publish(ann, { 'a.txt': 'one' })
+  for (const { email } of [ben, cloud.account('Cy')]) cloud.share(id, email, 'write')
+  const told = async ({ credential }: typeof ann) => {
+    const { people } = (await ask(credential, 'GET', `/api/vault/people?repository=${id}`)).json as {
+      people: { name: string; email?: string }[]
+    }
+    return people.find(({ name }) => name === 'Cy')
+  }
+  expect(await told(ann)).toMatchObject({ email: 'cy@example.com' })
+  expect(await told(ben)).not.toHaveProperty('email')
+})
+
 test('a project that was taken down shows its files on no service', async () => {
   const { id, address } = await publish(ann, { 'a.txt': 'one' }, { publicLink: true })
   const jwt = await token(ann, { repository: id })
