@@ -61,6 +61,10 @@ test.each([
     'The folder is on an earlier save: go to the newest first.',
   ],
   [
+    'raw/r.txt is outside what this copy keeps: take it in first (`quarn sparse-checkout p add raw/r.txt`), then settle',
+    'Switch the folder of raw/r.txt on first.',
+  ],
+  [
     "this copy's view leaves out raw/new.txt, which no save holds and which would be lost. Widen the view and save, or force to discard.",
     'raw/new.txt is in no save: switch its folder on, and save.',
   ],

@@ -21,6 +21,7 @@ const PLAINLY: [RegExp, string][] = [
   [/\bsettle it: quarn resolve .*$/s, 'choose one of its versions first'],
   [/^could not confirm that the vault holds .*$/s, 'the cloud does not answer: try again later'],
   [/^this copy's view leaves out (.+), which no save holds .*$/s, '$1 is in no save: switch its folder on, and save'],
+  [/^(.+) (?:is|are) outside what this copy keeps: take .*$/s, 'switch the folder of $1 on first'],
   [/^saved versions here have not been sent up .*$/s, 'some saves are not sent yet: send them first'],
   [/ \([^()]*\b(?:ended with|quarn) [^)]*\)/g, ''],
   [/ \(or push with --wait\), then offload\b/, ''],
