@@ -23,9 +23,11 @@ export function setAutoPush(path: string, on: boolean): ProjectsSaved {
 /** A push nobody asked for, after a save and when an owed one is tried again. Others have the copy meanwhile. */
 export async function autoPush(root: string, runtime: ProjectRuntime): Promise<PushResult> {
   if (askedAsGone(root)) return { ...pushRun({ ok: false, out: ASKED_SIGNIN_ENDED }), waiting: true }
+  const wasOwed = runtime.pushPending === true
   const push = await pushOnce(root, runtime, { having: havingForSteps(root) })
-  // Whoever saved here meanwhile left the sending to this one.
-  if (push.ok && !push.accepted && recordAt(root)?.unpushedAt !== undefined)
+  // Whoever saved here meanwhile left the sending to this one, unless they send by hand. So did whoever settled a clash.
+  const isWanted = recordAt(root)?.autoPush === true || (!wasOwed && runtime.pushPending === true)
+  if (push.ok && !push.accepted && isWanted && recordAt(root)?.unpushedAt !== undefined)
     await pushOnce(root, runtime, { having: havingForSteps(root) })
   // So did whoever went to another branch before their save was sent.
   const { autoPush: isOn, unsentBranches = [] } = recordAt(root) ?? {}

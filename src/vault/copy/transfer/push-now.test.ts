@@ -243,6 +243,20 @@ test.each<[string, (root: string) => Promise<unknown>]>([
   expect(await ann.does(pushNow)).toMatchObject({ outcome: 'nothing' })
 })
 
+test('a save made after somebody switched sending off stays here, also while an earlier one is on its way', async () => {
+  ann.does(root => setAutoPush(root, true))
+  await cloud.clear()
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const sending = save(ann, 'ann.txt')
+  await heldAtVault()
+  ann.does(root => setAutoPush(root, false))
+  await save(ann, 'ann.txt')
+  await cloud.goOn()
+  await sending
+  expect(lastPushOf(ann.root).unsentSince).not.toBeNull()
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true, pushed: 1 })
+})
+
 /** What is owed is tried every 15 seconds: one try may be under way. */
 async function sentByItself(): Promise<void> {
   const tried = async () => {
