@@ -1,6 +1,7 @@
-import { rmSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { startCloud } from '../test/support/cloud.ts'
 import { writeAt } from '../test/support/folder-with.ts'
 import { foldingFolder } from '../test/support/folding-folder.ts'
 import { atTerminal } from '../test/support/quarn.ts'
@@ -20,6 +21,24 @@ test.each([
   expect(await ann.quarn(`log ${root} ${typed}`)).toContain('#1')
   expect(await ann.quarn(`show ${root} ${typed}`)).toBe('a pump\n')
   expect(await ann.quarn(`restore ${root} ${typed}`)).toContain(name)
+})
+
+test('a file that the disk takes for another one is shown, and never that one in its place', async () => {
+  const folder = foldingFolder()
+  const apart = tempFolder('apart')
+  // Somebody else's disk tells the two apart.
+  if (!folder || existsSync(apart.toUpperCase())) return
+  const cloud = await startCloud()
+  const bob = atTerminal('Bob', cloud.account('Bob').env)
+  const [root, copy] = [join(apart, 'names'), join(folder, 'names')]
+  for (const name of ['Plan.txt', 'plan.txt']) writeAt(join(root, name), name)
+  await bob.quarn(`init ${root}`)
+  await bob.quarn(`push ${root}`)
+  await bob.quarn(`clone names --into ${folder} --all`)
+  for (const name of ['Plan.txt', 'plan.txt']) expect(await bob.quarn(`show ${copy} ${name}`)).toBe(name)
+  const here = readdirSync(copy).find(name => /^plan/i.test(name))
+  const other = here === 'plan.txt' ? 'Plan.txt' : 'plan.txt'
+  expect(await bob.refused(`restore ${copy} ${other} 1`)).toContain(`can't hold this one: ${other}`)
 })
 
 test('a folder that a partial copy leaves out is none that no save holds', async () => {

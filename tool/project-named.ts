@@ -5,6 +5,7 @@ import { shellWord } from '../src/base/shell-word.ts'
 import { timeAsked } from '../src/base/times.ts'
 import { isInFolder, pathKey, realPlace } from '../src/install/path-key.ts'
 import type { AskedPlace } from '../src/vault/actions/runner-place.ts'
+import { pathKinds } from '../src/vault/copy/files/file-hashes.ts'
 import { copyAround, hasDot } from '../src/vault/engine/vault-paths.ts'
 import { halfMadeRefusal } from '../src/vault/folders/folder-for-copy.ts'
 import { unreadHistory } from '../src/vault/history/here-else-on-vault.ts'
@@ -14,7 +15,7 @@ import { nearest } from '../src/vault/rules/nearest-word.ts'
 import { takeToldNext, takeUpLeft } from '../src/vault/turns/left-behind.ts'
 import { advise, projectShown, refuse, refuseCall, refuseFirstFor, shown } from './answer.ts'
 import { adviseAbout } from './name-project-in-advice.ts'
-import { spelledOnDisk } from './path-named.ts'
+import { spelledAsSaved, spelledOnDisk } from './path-named.ts'
 
 /** The project a command is about, and the words that are left of its arguments. */
 export type Asked = {
@@ -165,6 +166,15 @@ export function projectPaths(asked: Asked, paths: string[], here = process.cwd()
     if (!isInFolder(place, root)) throw new Error(`${shown(path)} is not in the project ${projectShown(project.name)}`)
     return spelled(relative(root, place).split(sep)).join('/') || '.'
   })
+}
+
+/** One path as a save spells it: the disk may have another file there, which it can't tell from this one by letter case. */
+export async function savedPath(asked: Asked, typed: string, save?: string): Promise<string> {
+  const { root } = asked
+  const path = projectPaths(asked, [typed])[0]!
+  const exact = relative(root, placeAsked(asked, typed)).split(sep).join('/')
+  const isAnother = exact !== path && exact !== '' && (await pathKinds(root, [exact], save))?.has(exact)
+  return isAnother ? exact : spelledAsSaved(root, path, save)
 }
 
 /** Where a path leads: a person means the current folder's, or the project's own when they named it. */

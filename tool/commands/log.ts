@@ -14,8 +14,8 @@ import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { fileHistoryPage, getHistoryWindow, historyPage } from '../../src/vault/read-verbs.ts'
 import { advise, answer, refuse, refuseCall, rows, shown } from '../answer.ts'
 import { wholeNumber } from '../option-values.ts'
-import { folderWords, isFolder, spelledAsSaved } from '../path-named.ts'
-import { inProjectAt, noSaveWords, projectPaths, refuseUnfound } from '../project-named.ts'
+import { folderWords, isFolder } from '../path-named.ts'
+import { inProjectAt, noSaveWords, projectPaths, refuseUnfound, savedPath } from '../project-named.ts'
 
 type Options = { number: number; before?: string; all?: true }
 
@@ -36,7 +36,7 @@ export function log(command: Command): void {
         if (before === null) return refuseUnfound(asked, noSaveWords({ ...asked, rest: [] }, 'log', from))
         const [typed] = projectPaths(asked, rest)
         if (typed && typed !== '.') {
-          const path = await spelledAsSaved(root, typed)
+          const path = await savedPath(asked, rest[0]!)
           const page = await fileHistoryPage(root, path, { limit: number, before, gone: true, merged: true })
           const { entries: saves, ...about } = page
           if (saves.length > 0) {

@@ -29,7 +29,7 @@ import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/pr
 import { isWithin } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { keptWords, notTakenWords } from '../left-out-words.ts'
-import { isFolder, spelledAsSaved } from '../path-named.ts'
+import { isFolder } from '../path-named.ts'
 import {
   type Asked,
   callFor,
@@ -38,6 +38,7 @@ import {
   ONE_SAVE,
   projectPaths,
   refuseUnfound,
+  savedPath,
 } from '../project-named.ts'
 
 type Options = { save?: string; reset?: true }
@@ -72,7 +73,7 @@ Examples:
         const signature = named ? await saveNamed(asked.root, named) : (await vaultPosition(asked.root))?.revision
         if (!signature) return refuseUnfound(asked, noSaveWords(asked, 'restore', named))
         if (path !== undefined) {
-          const spelled = await spelledAsSaved(asked.root, path, signature)
+          const spelled = await savedPath(asked, asked.rest[0]!, signature)
           await restorePath(asked, spelled, signature)
         } else if (reset) await moveTo(asked, signature)
         else await restoreAll(asked, signature)

@@ -34,8 +34,15 @@ import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { fileAtRevision, historyPage } from '../../src/vault/read-verbs.ts'
 import { advise, answer, refuse, refuseCall, rows, shown } from '../answer.ts'
 import { changedFiles } from '../changed-files.ts'
-import { spelledAsSaved } from '../path-named.ts'
-import { callFor, inProjectAt, noSaveWords, ONE_SAVE, projectPaths, refuseUnfound } from '../project-named.ts'
+import {
+  callFor,
+  inProjectAt,
+  noSaveWords,
+  ONE_SAVE,
+  projectPaths,
+  refuseUnfound,
+  savedPath,
+} from '../project-named.ts'
 
 export function show(command: Command): void {
   command
@@ -57,7 +64,7 @@ export function show(command: Command): void {
         const save = named ? await saveNamed(root, named) : (await vaultPosition(root))?.revision
         if (!save) return refuseUnfound(asked, noSaveWords(asked, 'show', named))
         if (typed === '.') return tellFiles(await filesThen(root, '', save))
-        const path = await spelledAsSaved(root, typed, save)
+        const path = await savedPath(asked, rest[0]!, save)
         const file = await fileAtRevision(root, path, save)
         if (!file.ok && !output) {
           const folder = await (named ? filesThen(root, path, save) : filesIn(root, path))
