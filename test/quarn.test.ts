@@ -178,7 +178,7 @@ test('a folder that guests of a project would lose becomes another one only once
   expect(await eve.quarn(`${make} --yes`)).toContain('plants is the project')
 })
 
-test('options that would be passed over are refused: something else than asked would come', async () => {
+test('options and words that would be passed over are refused: something else than asked would come', async () => {
   writeAt(join(eve.home, 'tools/a.txt'), 'a\n')
   await eve.quarn('init tools')
   for (const [words, why] of [
@@ -187,6 +187,9 @@ test('options that would be passed over are refused: something else than asked w
     ['pull tools --to elsewhere', '--to goes with --extract'],
     ['restore tools a.txt 1 --save 1', 'one path and one save'],
     ['restore tools --reset', '--reset goes with --save'],
+    ['bundle clone tools.bundle second', '--into says where it goes'],
+    ['subprojects tools remove old plans', 'blanks in a name need quotes'],
+    ['shared tools a.txt b.txt', 'one file or folder at a time'],
   ])
     expect(await ended(eve.begin(words!))).toMatchObject({ status: 2, out: '', err: expect.stringContaining(why!) })
 })

@@ -20,36 +20,43 @@ type Options = Placing & {
   name?: string
 }
 
-const ACTIONS: Record<string, (words: string[], options: Options) => Promise<void> | void> = {
+type Work = (words: string[], options: Options) => Promise<void> | void
+
+const ACTIONS: Record<string, Work> = {
   create: (words, options) => inProject(words, ({ root }) => create(root, options)),
   memory: (words, { output }) =>
     inProject(words, async ({ root }) => {
       const written = await projectExport(root, output ? { out: resolve(output) } : {})
       answer(written, ({ file, tags, threads }) => `${shown(file)}: ${count(tags, 'tag')}, ${count(threads, 'thread')}`)
     }),
-  async verify([file]) {
-    if (!file) return refuseCall('which bundle?')
+  verify: ofOne(async file => {
     const read = await bundleVerify(file)
     answer(
       read,
       ({ project, saves, bytes }) => `whole: ${shown(project)}, ${count(saves, 'save')}, ${formatBytes(bytes)}`,
     )
     if (!read.ok) advise((read.bad ?? []).map(path => `  ${shown(path)}`))
-  },
-  async heads([file]) {
-    if (!file) return refuseCall('which bundle?')
+  }),
+  heads: ofOne(async file => {
     answer(await bundleListHeads(file), ({ project, branches }) => [
       shown(project),
       ...branches.map(({ name, head, revision }) => `  ${shown(name)}  #${head}  ${String(revision).slice(0, 12)}`),
     ])
-  },
-  async clone([file], { into, name, ...placing }) {
-    if (!file) return refuseCall('which bundle?')
+  }),
+  clone: ofOne(async (file, { into, name, ...placing }) => {
     const intent = await intentOf(placing)
     if (typeof intent === 'string') return refuse(intent)
     const made = await bundleClone(file, { ...(into && { into: resolve(into) }), name, intent })
     answer(made, done => `${shown(done.name)} is a project now: ${shown(done.path)}, ${count(done.saves, 'save')}`)
-  },
+  }),
+}
+
+function ofOne(work: (file: string, options: Options) => Promise<void>): Work {
+  return ([file, ...more], options) => {
+    if (!file) return refuseCall('which bundle?')
+    if (more.length === 0) return work(file, options)
+    refuseCall(`one bundle, without ${more.map(shown).join(' ')}: with clone, --into says where it goes`)
+  }
 }
 
 export function bundle(command: Command): void {

@@ -14,7 +14,8 @@ export function shared(command: Command): void {
     )
     .action((words: string[]) =>
       inProjectAt(words, async asked => {
-        const [path] = projectPaths(asked, asked.rest)
+        const [path, ...more] = projectPaths(asked, asked.rest)
+        if (more.length > 0) return refuseCall('one file or folder at a time')
         if (!path || path === '.') return refuseCall('which file?')
         const verdict = await neverShareVerdict(asked.root, path)
         if (!verdict.neverShared && !(await isKnown(asked.root, path)))

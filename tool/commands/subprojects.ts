@@ -96,6 +96,8 @@ export function subprojects(command: Command): void {
             links.length > 0 ? links.map(link => line(link, names)) : 'no folder of it is filled from another project',
           )
         }
+        if (rest.length > (verb === 'add' ? 2 : 1))
+          return refuseCall('one folder at a time; blanks in a name need quotes')
         const [folder] = projectPaths(asked, rest.slice(0, 1))
         if (!folder || folder === '.') refuseCall('which folder?')
         else await work(asked, folder, rest[1], options)
