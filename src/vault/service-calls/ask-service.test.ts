@@ -65,9 +65,11 @@ function startedWith(...words: string[]): number {
   return child.pid!
 }
 
-test('a service that started while the clock was years behind is still found once that is right', () => {
+test('a service that started while the clock was years behind is still found once that is right', async () => {
   const run = (...words: string[]) => ({ pid: startedWith(...words), startedAt: 1000 })
-  expect(serviceAlive(run('service', 'run'))).toBe(process.platform !== 'win32')
+  const service = run('service', 'run')
+  // In its first moment a process has no command line yet.
+  await expect.poll(() => serviceAlive(service)).toBe(process.platform !== 'win32')
   expect(serviceAlive(run('something', 'else'))).toBe(false)
 })
 
