@@ -1,5 +1,4 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { asFields, fieldsOf } from '../../../base/json-of.ts'
 import { vaultHost } from '../../../install/vault-host.ts'
 import type { VaultAnswer } from '../../cloud/vault-requests.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
@@ -8,7 +7,7 @@ import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict, QUEUED_WAIT_MS, VERDICT_WAIT_MS } from '../../projects/push-records.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { readServiceFile, serviceAlive } from '../../service-calls/ask-service.ts'
-import { waitForVerdict } from './push-verdict.ts'
+import { holdsSave, waitForVerdict } from './push-verdict.ts'
 
 /** Before an operation moves a copy's history: waits for the copy's own push, first to be made, then to land. */
 export async function awaitOurPush(root: string): Promise<void> {
@@ -72,16 +71,7 @@ async function landed(repository: string, branch: string, save: string, signal: 
     } catch {
       return
     }
-    if ([401, 403, 404].includes(answer.status) || holds(answer, save)) return
+    if ([401, 403, 404].includes(answer.status) || holdsSave(answer, save)) return
     await wait(LANDED_POLL_MS, undefined, { signal }).catch(() => {})
   }
-}
-
-function holds({ status, text }: VaultAnswer, save: string): boolean {
-  const { items } = fieldsOf(text)
-  return (
-    status === 200 &&
-    Array.isArray(items) &&
-    items.map(asFields).some(item => [item.signature, item.parent_other].some(id => String(id).toLowerCase() === save))
-  )
 }

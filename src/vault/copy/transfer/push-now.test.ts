@@ -348,6 +348,18 @@ test.each<[string, (root: string) => Promise<object>]>([
   expect([await pushing, await changing]).toMatchObject([{ ok: true }, { ok: true }])
 })
 
+test('whoever asks for a verdict after the vault has merged their save hears it at once', async () => {
+  await save(bob, 'bob.txt')
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+  await save(ann, 'ann.txt')
+  await cloud.switches({ pushes: { times: 1, whenBehind: 'later' }, landAfterMs: null })
+  const push = await ann.does(pushNow)
+  expect(push).toMatchObject({ ok: true, accepted: true })
+  await cloud.change('land', {})
+  expect(await ann.does(root => waitForVerdict(root, push.save!, 12_000))).toMatchObject({ verdict: 'merged' })
+  expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: true })
+})
+
 test('a clash that is settled while saves are sent is sent after them', async () => {
   await save(bob, 'both.txt', 'of bob\n')
   expect(await bob.does(pushNow)).toMatchObject({ ok: true })

@@ -1,7 +1,9 @@
 import { isHash } from '../../../base/ids.ts'
-import { textsIn } from '../../../base/json-of.ts'
+import { asFields, asList, fieldsOf, textsIn } from '../../../base/json-of.ts'
 import { type BellMessage, openDoorbell, projectBell } from '../../cloud/bell-connection.ts'
+import { type VaultAnswer, vaultGet } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
+import { readPosition } from '../../history/position.ts'
 import type { PushVerdict } from '../../projects/project-record.ts'
 import { changeProject, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict, tellPushVerdict } from '../../projects/push-records.ts'
@@ -132,10 +134,30 @@ async function verdictInFeed(root: string, save: string): Promise<Verdict | unde
   const landed =
     now.revision === save ||
     saves.some(({ signature }) => signature === save) ||
-    (since.revision === save && saves.length > 0)
+    (since.revision === save && saves.length > 0) ||
+    (await isMerged(root, save))
   if (!landed) return undefined
   const paths = news.superpositions.opened
   return withHead(paths.length > 0 ? { verdict: 'superposed', paths } : { verdict: 'merged' }, now.revision)
+}
+
+/** Whether the vault has merged a save into the copy's branch: the news name the save that it made of both, not this one. */
+async function isMerged(root: string, save: string): Promise<boolean> {
+  const [repository, branch] = [repoIdAt(root), (await readPosition(root))?.branchId]
+  if (!repository || !branch) return false
+  const answer = await vaultGet(repository, `history?branch=${branch}&limit=100`).catch(() => undefined)
+  return answer !== undefined && holdsSave(answer, save)
+}
+
+/** Whether the vault's list of a branch's saves names this one, also as one that was merged. */
+export function holdsSave({ status, text }: VaultAnswer, save: string): boolean {
+  const { items } = fieldsOf(text)
+  return (
+    status === 200 &&
+    asList(items)
+      .map(asFields)
+      .some(item => [item.signature, item.parent_other].some(id => String(id).toLowerCase() === save))
+  )
 }
 
 function withHead(verdict: Verdict, head: string | undefined): Verdict {
