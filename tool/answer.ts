@@ -120,7 +120,9 @@ export function noteOnce(text: string, print: (text: string) => void): void {
   lastNote = note
 }
 
-const DENIED = /(?:EACCES|EPERM): [^,]*, \w+ ('[^']*')/g
+/** Of a move, people know only the place that is theirs. */
+const DENIED =
+  /(?:EACCES|EPERM): [^,]*, \w+ (?:'[^']*velloran-tmp[^']*' -> )?('[^']*')(?: -> '[^']*velloran-tmp[^']*')?/g
 const FULL = /(?:ENOSPC|EDQUOT): [^,]*(?:, \w+)?(?: '[^']*')?|no space left on this disk/g
 
 /** A text in which the system's own refusals are in a person's words. */

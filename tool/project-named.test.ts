@@ -141,3 +141,13 @@ test('whoever takes the drive out during a command hears that the folder is gone
   expect(said).toContain('the folder of Linked is not there')
   expect(said).not.toContain('ENOENT')
 })
+
+test('whoever may not read their own list of projects does not hear that a project is not on it', () => {
+  const userData = tempFolder('closed')
+  // Root may read everything, and so may the tests that it runs.
+  writeFileSync(join(userData, 'vault'), '')
+  vi.stubEnv('VELLORAN_USER_DATA', userData)
+  const found = projectFor([join(work, 'moved')], work)
+  vi.unstubAllEnvs()
+  expect(found).toContain("your list of projects can't be read")
+})

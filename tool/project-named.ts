@@ -10,7 +10,7 @@ import { copyAround, hasDot } from '../src/vault/engine/vault-paths.ts'
 import { halfMadeRefusal } from '../src/vault/folders/folder-for-copy.ts'
 import { unreadHistory } from '../src/vault/history/here-else-on-vault.ts'
 import type { ProjectRecord } from '../src/vault/projects/project-record.ts'
-import { projectsNow } from '../src/vault/projects/projects-file.ts'
+import { projectsNow, whyListIsClosed } from '../src/vault/projects/projects-file.ts'
 import { nearest } from '../src/vault/rules/nearest-word.ts'
 import { takeToldNext, takeUpLeft } from '../src/vault/turns/left-behind.ts'
 import { advise, projectShown, refuse, refuseCall, refuseFirstFor, shown } from './answer.ts'
@@ -131,6 +131,8 @@ export function projectFor(words: string[], here = process.cwd(), paths = false)
   if (elsewhere)
     return { project: elsewhere, root: elsewhere.path, named: true, rest: fromRoot(elsewhere.path, words, here) }
   if (around) return { project: around, root: around.path, named: false, rest: words }
+  const closed = whyListIsClosed()
+  if (closed !== undefined) return closed
   const asked = resolve(here, first ?? '')
   if (first === undefined || (existsSync(asked) && copyAround(asked))) return noProjectWords(asked)
   return `${unknownWords(first)}, and this folder is in none: \`quarn list\` shows them`

@@ -4,7 +4,8 @@ import { NOT_IN_CLOUD } from '../../src/vault/cloud/no-cloud-words.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { getProjectsState, type ProjectEntry, type ProjectsState } from '../../src/vault/folders/projects-state.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
-import { advise, answer, projectShown, shown } from '../answer.ts'
+import { whyListIsClosed } from '../../src/vault/projects/projects-file.ts'
+import { advise, answer, projectShown, refuse, shown } from '../answer.ts'
 import { padded, terminalWidth } from '../terminal-width.ts'
 
 export function list(command: Command): void {
@@ -14,6 +15,8 @@ export function list(command: Command): void {
     .action(async ({ here, json }: { here?: true; json?: true }) => {
       const asksCloud = !here && currentShareCredential() !== ''
       const state = await getProjectsState({ cloud: asksCloud ? 'cached' : 'none' })
+      const closed = state.projects.length === 0 ? whyListIsClosed() : undefined
+      if (closed !== undefined) return refuse(closed)
       answer({ ok: true, ...(json ? withLinks(state) : state) }, () => linesOf(state))
       if (asksCloud && !state.cloudOnly) {
         advise(`your other projects in the cloud could not be listed: ${state.cloudError ?? 'it has not answered yet'}`)

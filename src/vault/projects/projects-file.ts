@@ -1,4 +1,4 @@
-import { copyFileSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, copyFileSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { withFileLock } from '../../base/file-lock.ts'
 import { flushToDiskSync } from '../../base/flush-to-disk.ts'
 import { asFields, isRecord, jsonOf } from '../../base/json-of.ts'
@@ -61,6 +61,17 @@ export function saveProjects(file: ProjectsFile): ProjectsSaved {
     return notWritten((error as Error).message)
   }
   return saved
+}
+
+/** Why the list can't be opened: then nobody knows which folders are projects. */
+export function whyListIsClosed(): string | undefined {
+  try {
+    accessSync(projectsPath(), constants.R_OK)
+    return undefined
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    return code === 'ENOENT' ? undefined : `your list of projects can't be read: ${message}`
+  }
 }
 
 /** The record whose folder this is, both resolved. */
