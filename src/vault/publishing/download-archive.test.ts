@@ -47,8 +47,12 @@ test('a save of a project is archived by its number', async () => {
 
 test('an archive cut short is carried on from where it stopped, and is whole at the end', async () => {
   const [straight, cut] = [fresh('straight.tar'), fresh('cut.tar')]
-  const [first, second] = [1, 2].map(() => archiveHosted(link, straight, { format: 'tar' }))
-  const answers = [await first, await second].sort((a, b) => Number(b?.ok) - Number(a?.ok))
+  // The first one goes on once the other was refused.
+  await cloud.rule({ path: '/archive/', delayMs: 60_000 })
+  const both = [1, 2].map(() => archiveHosted(link, straight, { format: 'tar' }))
+  await Promise.race(both)
+  await cloud.goOn()
+  const answers = (await Promise.all(both)).sort((a, b) => Number(b?.ok) - Number(a?.ok))
   expect(answers).toMatchObject([{ ok: true, resumed: false }, { error: `${straight} is being downloaded already` }])
   await cloud.switches({ archivePlanning: 1 })
   await cloud.rule({ path: '/archive/', times: 2, cutAfter: 900_000 })
