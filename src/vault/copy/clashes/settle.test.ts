@@ -135,6 +135,15 @@ test.each(['mine', 'kept'] as const)('a settling whose save failed is done again
   expect(readSuperposed(copy.root)).toMatchObject({ paths: {}, settled: [expect.anything(), expect.anything()] })
 })
 
+test('a clash that is opened again, and then not settled, counts as settled for nobody', async () => {
+  const copy = clashingCopy(ann, 'open again')
+  vi.mocked(commitVersion).mockResolvedValueOnce({ ok: false, out: 'the disk is full' })
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'mine')).toMatchObject({ ok: false })
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'other', { by: 'zoe' })).toMatchObject({ ok: false })
+  const { paths, settled = [] } = readSuperposed(copy.root)
+  expect([Object.keys(paths), settled]).toEqual([['a.txt'], []])
+})
+
 test('a version whose clash somebody settled who was killed then lies in no later save', async () => {
   const copy = clashingCopy(ann, 'killed')
   const note = {
