@@ -2,6 +2,7 @@ import { readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { SIGN_IN_FIRST } from '../src/vault/cloud/vault-requests.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { textAtRevision } from '../src/vault/copy/files/file-at.ts'
 import type { SetAsideRun } from '../src/vault/copy/files/set-aside.ts'
@@ -96,6 +97,14 @@ test('what is erased while a project is first sent leaves the cloud, too', async
   await cloud.goOn()
   expect(await publishing).toMatchObject({ ok: true })
   expect(await erasing).toMatchObject({ ok: true, pushed: true, cloud: { dying: 1 } })
+})
+
+test('whoever signed out hears so, and not that the cloud went away while it erased', async () => {
+  const erasing = ann.does(root => {
+    delete process.env.VELLORAN_TOKEN
+    return obliterateFile(root, ['a.txt'])
+  })
+  await expect(erasing).rejects.toThrow(SIGN_IN_FIRST)
 })
 
 test('from a copy whose history is damaged nothing is erased in the cloud, which the copy could not follow', async () => {
