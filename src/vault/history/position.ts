@@ -22,8 +22,8 @@ export async function readPosition(folder: string): Promise<Position | null> {
 }
 
 /**
- * Files of the copy's save and view that are not in the folder: saves come from systems that allow other names, or tell them apart by
- * letter case, and the cloud's disk may lose a text. Nothing counts them as deleted.
+ * Files of the copy's save and view that are not in the folder: saves come from systems that allow other names, or tell them
+ * apart by letter case, and the cloud's disk may lose a text. Nothing counts them as deleted.
  */
 export async function leftOutHere(folder: string): Promise<LeftOutFile[]> {
   const { leftOut } = await readRecord(folder)

@@ -29,10 +29,14 @@ export async function layTheirs(
     if (unread.length > 0) throw new Error(`could not bring their version of ${unread.slice(0, 3).join(', ')} down`)
 
     const besideHash: Record<string, string> = { ...earlier?.besideHash }
-    const listed = layFiles(root, theirs, by, besideHash)
+    const laid = placesFor(root, theirs, by, besideHash)
     const beside = [...new Set([...(earlier?.beside ?? []), ...Object.keys(besideHash)])]
-    const paths = [...new Set([...settled, ...clashes])]
-    writeSettleFirst(root, { against: line.newest, paths, beside, besideHash, at: Date.now() })
+    const record = { against: line.newest, beside, besideHash, at: Date.now() }
+    // First on record: a save would send what lies there unknown. Nobody has settled what they have not seen yet.
+    writeSettleFirst(root, { ...record, paths: settled })
+    for (const { scratch, deleted, place } of laid) if (!deleted) moveInto(scratch, place)
+    writeSettleFirst(root, { ...record, paths: [...new Set([...settled, ...clashes])] })
+    const listed = laid.map(({ path, deleted, copy }) => (deleted ? `${path} (they deleted it)` : copy))
     return {
       ok: false,
       code: 'would_clash',
@@ -49,20 +53,18 @@ export async function layTheirs(
 
 type Theirs = { path: string; scratch: string; deleted: boolean }
 
-/** Answers how each version is listed for the person; `digests` takes up the copies made. */
-function layFiles(root: string, theirs: Theirs[], by: string, digests: Record<string, string>): string[] {
+type Laid = Theirs & { copy: string; place: string }
+
+/** Where each version goes; `digests` takes up the copies to be made. */
+function placesFor(root: string, theirs: Theirs[], by: string, digests: Record<string, string>): Laid[] {
   const taken = new Set<string>()
-  const laid = theirs.map(({ path, scratch, deleted }) => {
-    const copy = besidePath(root, path, by, digests, taken)
+  const laid = theirs.map(version => {
+    const copy = besidePath(root, version.path, by, digests, taken)
     taken.add(copy.toLowerCase())
-    return { path, scratch, deleted, copy, place: insideCopy(root, copy, "their version's place") }
+    return { ...version, copy, place: insideCopy(root, copy, "their version's place") }
   })
-  return laid.map(({ path, scratch, deleted, copy, place }) => {
-    if (deleted) return `${path} (they deleted it)`
-    digests[copy] = fileSha256(scratch) ?? ''
-    moveInto(scratch, place)
-    return copy
-  })
+  for (const { deleted, copy, scratch } of laid) if (!deleted) digests[copy] = fileSha256(scratch) ?? ''
+  return laid
 }
 
 /** A short word for whoever made the vault's newest save. */

@@ -1,12 +1,18 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
+import { duringFlush } from '../../../../test/support/meanwhile.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { createBranch } from '../../history/branches.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { startVault } from '../../start.ts'
 import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
-import { endOldSettleFirst, readSettleFirst, writeSettleFirst } from '../clashes/beside/settle-first-record.ts'
+import {
+  endOldSettleFirst,
+  readSettleFirst,
+  settleFirstCopies,
+  writeSettleFirst,
+} from '../clashes/beside/settle-first-record.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { saveNow } from '../saves/asked-saves.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
@@ -14,6 +20,8 @@ import { pushNow } from '../transfer/push-now.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
 import { switchBranch } from './branch-switch.ts'
 import { settleFirstPush } from './settle-first.ts'
+
+vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
 const cloud = await startCloud()
 let ann: SharedCopy
@@ -34,7 +42,11 @@ test("others' versions are laid beside first; the settled files are then pushed 
   bob.write('a.txt', "bob's\n")
   await bob.does(root => saveNow(root, 'by bob'))
   bob.write('b.txt', "bob's, not saved\n")
+  let heldOut: string[] = []
+  duringFlush('velloran-tmp', () => void (heldOut = settleFirstCopies(bob.root)))
   const first = await bob.does(settleFirstPush)
+  // Before the first of them lies there: a save meanwhile, or after a kill, would send them.
+  expect(heldOut).toEqual(['a~ann.txt', 'b~ann.txt'])
   expect(first).toMatchObject({
     ok: false,
     code: 'would_clash',
