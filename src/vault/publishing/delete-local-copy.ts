@@ -121,15 +121,20 @@ async function unsentBranchWords(root: string): Promise<string | null> {
   return unsent.length > 0 ? NOT_SENT : null
 }
 
-async function unsavedWords(root: string): Promise<string | null> {
-  // Another version shown at its path is saved at its own place, where its edits go first.
+/** Another version shown at its path is saved at its own place, where its edits go first. */
+function savedElsewhere(root: string): (path: string) => boolean {
   const { failed } = carrySwappedEdits(root)
   const shown = readSwaps(root).paths
+  return path => shown[path]?.at !== undefined && !failed.has(path)
+}
+
+async function unsavedWords(root: string): Promise<string | null> {
+  const isElsewhere = savedElsewhere(root)
   const status = await projectStatusQuiet(root)
   if (!status.ok || status.partial) {
     return notLookedThrough(status.ok ? 'a part of its saves could not be read' : status.error)
   }
-  const { length } = status.files.filter(({ rel }) => !shown[rel]?.at || failed.has(rel))
+  const { length } = status.files.filter(({ rel }) => !isElsewhere(rel))
   if (length === 0) return unsavableLossWords(status.unsavable)
   const changed = length === 1 ? '1 file has' : `${length} files have`
   return `${changed} changed since the last save and would be lost. Save and push first, or force to discard.`
@@ -144,8 +149,10 @@ function unsavableLossWords(unsavable: Unsavable[]): string | null {
 async function outOfViewWords(root: string): Promise<string | null> {
   const outside = await unsavedOutside(root)
   if (!outside.ok) return notLookedThrough(outside.error)
-  if (outside.unsaved.length === 0) return null
-  return `this copy's view leaves out ${firstFew(outside.unsaved)}, which no save holds and which would be lost. Widen the view and save, or force to discard.`
+  const isElsewhere = savedElsewhere(root)
+  const unsaved = outside.unsaved.filter(path => !isElsewhere(path))
+  if (unsaved.length === 0) return null
+  return `this copy's view leaves out ${firstFew(unsaved)}, which no save holds and which would be lost. Widen the view and save, or force to discard.`
 }
 
 /** The engine takes nothing that is changed below a link for a change of this project. */

@@ -5,7 +5,7 @@ import { Refusal, Unread } from '../parts/notes.tsx'
 import { onDisk } from '../paths.ts'
 import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
-import { refreshChanges, unsavable } from '../state/changes.ts'
+import { clashes, refreshChanges, unsavable } from '../state/changes.ts'
 import { farIn } from '../state/files.ts'
 import { asideTold } from '../state/just-done.ts'
 import { project } from '../state/place.ts'
@@ -27,6 +27,8 @@ export function FilesHere() {
   const { answer: far } = useAnswer(() => farIn(root, ''), [root, answer])
   const isSent = current.value?.vaultAt !== undefined
   const { view, left, entries = [] } = answer ?? {}
+  // Both versions of a clash are saved, whichever lies at its place.
+  const unsaved = left?.unsaved.filter(path => !clashes.value.some(clash => clash.path === path)) ?? []
   const names = [...entries, ...(far?.entries ?? [])]
     .filter(({ isDir, name }) => isDir && !name.startsWith('.'))
     .map(({ name }) => name)
@@ -64,11 +66,8 @@ export function FilesHere() {
           </Option>
         )}
         <Refusal of={clear} />
-        {!!left?.unsaved.length && (
-          <Option
-            title={notSavedTold(left.unsaved)}
-            about="Switch it on again, and save, to have that in the project."
-          />
+        {unsaved.length > 0 && (
+          <Option title={notSavedTold(unsaved)} about="Switch it on again, and save, to have that in the project." />
         )}
       </section>
       {isSent && (

@@ -4,6 +4,7 @@ import { statAt } from '../../../base/files-and-folders.ts'
 import { readFields } from '../../../base/json-file.ts'
 import { inSteps } from '../../../base/pause.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
+import { kelmRunOnce } from '../../engine/kelm.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/sync-output.ts'
 import { withPathList } from '../../engine/path-args.ts'
 import { DOT } from '../../engine/vault-paths.ts'
@@ -44,8 +45,8 @@ export async function unsavedOutside(root: string, seen?: Map<string, string>): 
   const isMade = madeAgainTest(root)
   const unsavable = walked.unsavable.filter(path => !isMade(path, false))
   if (files.length === 0) return { ok: true, replaceable: [], unsaved: [...copies, ...unsavable].sort() }
-  // The engine knows without reading them which files differ from the save.
-  const whole = await withPathList([], file => viewSyncDry(root, save, file))
+  // The engine knows without reading them which files differ from the save. Whoever only looks, and often, writes nothing here.
+  const whole = await withPathList([], file => viewSyncDry(root, save, file, kelmRunOnce))
   if (whole.status !== DONE && whole.status !== STOPPED_BY_FILES) return { ok: false, ...viewSyncRefusal(whole) }
   const held = await savedHashes(root, undefined, files)
   if (!held) return { ok: false, error: 'could not read which files the save holds: nothing was deleted' }

@@ -77,10 +77,18 @@ export async function viewChangeByKelm(root: string, lines: string[]): Promise<V
 /** A merge that waits keeps the files staged that it brought. */
 type DryReading = ViewSyncReading & { mergeWaits?: true }
 
-/** Asks the engine what syncing the copy's save again under the view in this file would do. */
-export async function viewSyncDry(root: string, save: string, viewFile: string): Promise<DryReading> {
+/**
+ * Asks the engine what syncing the copy's save again under the view in this file would do. `through` is how it is run: the
+ * steps around other runs put versions of clashes that are shown here away for a moment.
+ */
+export async function viewSyncDry(
+  root: string,
+  save: string,
+  viewFile: string,
+  through: typeof kelm = kelm,
+): Promise<DryReading> {
   const args = ['--json', '--dry-run', 'sync', save, '--view', viewFile]
-  const run = await hereElseOnVault(root, async offline => wholeRead(await kelm(root, args, { offline })))
+  const run = await hereElseOnVault(root, async offline => wholeRead(await through(root, args, { offline })))
   const reading = readViewSync(run.out)
   return isStaged(reading) && (await copyStatus(root)).mergeWaits ? { ...reading, mergeWaits: true } : reading
 }
