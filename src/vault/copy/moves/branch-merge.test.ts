@@ -3,6 +3,7 @@ import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { createBranch } from '../../history/branches.ts'
+import { resetForTests as forgetReach } from '../../projects/wait-for-cloud.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { mergesCleanly } from '../clashes/merges-cleanly.ts'
@@ -103,4 +104,11 @@ test('a branch whose parents have saves that the vault lacks is pushed after the
   expect(await tipsOnVault(ann.root, ['main'])).toBe(false)
   expect(await pushNow(ann.root)).toMatchObject({ ok: true, outcome: 'sent' })
   expect(await tipsOnVault(ann.root, ['main', 'child', 'grandchild'])).toBe(true)
+})
+
+test('without the cloud a merge is refused before anything is sent or moved', async () => {
+  await apart('alone', { 'a.txt': 'alone\n' }, { 'b.txt': 'here\n' })
+  await cloud.kill()
+  forgetReach()
+  expect(await mergeBranch(ann.root, 'alone')).toMatchObject({ ok: false, target: 'main', code: 'unreachable' })
 })

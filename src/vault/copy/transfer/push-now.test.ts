@@ -332,6 +332,19 @@ test('an earlier text comes back while the cloud is silent, and is sent once tha
   await sentByItself()
 })
 
+test('whoever saves while a text that came back is sent does not wait', async () => {
+  const earlier = (await ann.does(readPositionNow))!.revision
+  await save(ann, 'a.txt')
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  let isSent = false
+  const restoring = ann.does(root => restoreFile(root, 'a.txt', earlier)).finally(() => (isSent = true))
+  await heldAtVault()
+  await save(ann, 'ann.txt')
+  expect(isSent).toBe(false)
+  await cloud.goOn()
+  expect(await restoring).toEqual({ ok: true })
+})
+
 test.each<[string, (root: string) => Promise<object>]>([
   ['moved', root => relocateProject(root, join(tempFolder(), 'moved'))],
   ['deleted', root => uninstallLocal(root)],
