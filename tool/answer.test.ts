@@ -37,6 +37,7 @@ test.each([
   ['could not save: no space left on this disk', 'could not save: the disk is full: make room there'],
   ['no space left for words', 'no space left for words'],
   ["EACCES: permission denied, mkdir '/a, b/c'", "the system does not let you use '/a, b/c'"],
+  ["EROFS: read-only file system, open '/a'", "the system does not let you use '/a'"],
   ["EACCES: no, rename '/p/.quarn/velloran-tmp/a-1' -> '/p/a'", "the system does not let you use '/p/a'"],
   ["EACCES: no, rename '/p/a' -> '/p/.quarn/velloran-tmp/a-1'", "the system does not let you use '/p/a'"],
 ])('%s', (said, plain) => {

@@ -122,7 +122,7 @@ export function noteOnce(text: string, print: (text: string) => void): void {
 
 /** Of a move, people know only the place that is theirs. */
 const DENIED =
-  /(?:EACCES|EPERM): [^,]*, \w+ (?:'[^']*velloran-tmp[^']*' -> )?('[^']*')(?: -> '[^']*velloran-tmp[^']*')?/g
+  /(?:EACCES|EPERM|EROFS): [^,]*, \w+ (?:'[^']*velloran-tmp[^']*' -> )?('[^']*')(?: -> '[^']*velloran-tmp[^']*')?/g
 const FULL = /(?:ENOSPC|EDQUOT): [^,]*(?:, \w+)?(?: '[^']*')?|no space left on this disk/g
 
 /** A text in which the system's own refusals are in a person's words. */

@@ -2,7 +2,7 @@
 import { electronToRunIn, runInElectron } from '../desktop/electron/program.ts'
 import { keepStartEnvironment } from '../install/start-environment.ts'
 import { openOnce } from './open-once.ts'
-import { endWithoutWindow, missingDisplay } from './without-window.ts'
+import { endWithoutWindow, missingDisplay, whyNotStarted } from './without-window.ts'
 
 const missing = missingDisplay()
 if (missing) endWithoutWindow(missing)
@@ -32,5 +32,5 @@ function begin(): void {
 
 function noWindow(error: Error): never {
   console.error('[main] no window:', error)
-  endWithoutWindow(error.message)
+  endWithoutWindow(whyNotStarted(error))
 }
