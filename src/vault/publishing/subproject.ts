@@ -97,10 +97,13 @@ export async function createSubproject(root: string, folder: string): Promise<Su
 async function closedToSome(project: string, subproject: string): Promise<string[]> {
   const [around, inside] = [await projectPeople(project), await projectPeople(subproject)]
   if (!inside.ok) return []
-  const namesOf = (people: readonly object[]) =>
-    people.flatMap(person => words(asFields(person).email) ?? words(asFields(person).name) ?? [])
-  const known = namesOf(inside.people)
-  return namesOf(around.people).filter(name => !known.includes(name))
+  // Only whoever manages a project is told addresses.
+  const oneOf = ({ email, name }: Record<string, unknown>) => words(email) ?? words(name)
+  const known = inside.people.map(asFields).map(oneOf)
+  return around.people
+    .map(asFields)
+    .filter(person => !known.includes(oneOf(person)))
+    .flatMap(({ email, name }) => words(name) ?? words(email) ?? [])
 }
 
 /** Why no link can go there. */
