@@ -118,6 +118,19 @@ test('a project that was published anew hears its new cloud copy', async () => {
   off()
 })
 
+test('news that a file held by another program kept out are tried again, ever more seldom', async () => {
+  vi.mocked(syncNow).mockResolvedValue({ ok: false, changed: false, code: 'in_use' })
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  for (const wait of [15_000, 30_000]) {
+    syncOnRing(path)
+    await vi.waitFor(() => expect(timers.mock.calls.map(([, ms]) => ms)).toContain(wait), 60_000)
+  }
+  timers.mockRestore()
+  vi.mocked(syncNow).mockResolvedValue({ ok: true, changed: false })
+  syncOnRing(path)
+  await vi.waitFor(() => expect(syncNow).toHaveBeenCalledTimes(3), 60_000)
+})
+
 test('rings during a sync cause one more, for the latest of them', async () => {
   let end = () => {}
   vi.mocked(syncNow).mockImplementationOnce(() => new Promise(done => (end = () => done({ ok: true, changed: true }))))

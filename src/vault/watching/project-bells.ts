@@ -141,6 +141,8 @@ type RingSync = {
   again: boolean
   /** What the latest ring told that is not synced yet. */
   latest: { save?: string | undefined; head?: string | undefined }
+  /** How many syncs in a row met a file that another program holds, which nobody tells when it lets go. */
+  held: number
 }
 
 const syncs = new Map<string, RingSync>()
@@ -152,7 +154,7 @@ const looks = new Map<string, NodeJS.Timeout>()
 /** Syncs a project that follows the vault after its news. Any number of rings during a sync cause one more. */
 export function syncOnRing(root: string, save?: string, head?: string): void {
   if (!followsVault(root)) return
-  const sync = syncs.get(root) ?? { running: false, again: false, latest: {} }
+  const sync = syncs.get(root) ?? { running: false, again: false, latest: {}, held: 0 }
   syncs.set(root, sync)
   sync.latest = { save, head: isSaveId(head) ? head.toLowerCase() : undefined }
   if (sync.running) sync.again = true
@@ -168,7 +170,8 @@ async function syncWhileRung(root: string, sync: RingSync): Promise<void> {
     try {
       if ((await hasHead(root, head)) || (await isGoneBack(root))) continue
       const { code } = await syncNow(root, save ? { ring: save } : head ? { ringHead: head } : undefined)
-      if (code === UNREACHABLE || code === VAULT_BUSY) lookLater(root)
+      sync.held = code === 'in_use' ? sync.held + 1 : 0
+      if (sync.held > 0 || code === UNREACHABLE || code === VAULT_BUSY) lookLater(root, Math.max(1, sync.held))
     } catch (error) {
       console.warn(`[follow] ${root}: the ring's sync failed: ${(error as Error).message}`)
     }

@@ -158,7 +158,7 @@ async function readFailure(root: string, project: ProjectRuntime, sync: SyncResu
   const clash = sync.mayHaveClashed ? await readClash(root, project) : NO_CLASH
   if (clash.found === 'kept') return { ok: true, changed: true }
   if (clash.found === 'waiting') return { ...failed, error: clash.words }
-  if (blocked) return { ...failed, error: blocked }
+  if (blocked) return { ...failed, ...(sync.heldOpen && { code: 'in_use' }), error: blocked }
   if (sync.vaultBusy) {
     return { ...failed, code: VAULT_BUSY, error: VAULT_BUSY_PULL, detail: cutKelm(sync.out, -600) }
   }
