@@ -178,6 +178,15 @@ test('a folder that guests of a project would lose becomes another one only once
   expect(await eve.quarn(`${make} --yes`)).toContain('plants is the project')
 })
 
+test('a command that an answer names is for the project that was asked about', async () => {
+  writeAt(join(eve.home, 'lamps/old/a.txt'), 'a\n')
+  await eve.quarn('init lamps')
+  expect(await eve.quarn('branch lamps new dim')).toContain('`quarn branch lamps switch dim`')
+  writeAt(join(eve.home, 'lamps/old/a.txt'), 'b\n')
+  await eve.quarn('commit lamps -m b')
+  expect(await eve.quarn('restore lamps old 1')).toContain('`quarn commit lamps`')
+})
+
 test('options and words that would be passed over are refused: something else than asked would come', async () => {
   writeAt(join(eve.home, 'tools/a.txt'), 'a\n')
   await eve.quarn('init tools')

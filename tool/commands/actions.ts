@@ -9,6 +9,7 @@ import { commandsOfRun } from '../../src/vault/actions/start-action.ts'
 import { problemLine, projectActionApprove, projectActionStart, projectActionsList } from '../../src/vault/index.ts'
 import { advise, answer, refuse, refuseCall, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
+import { namingProject } from '../name-project-in-advice.ts'
 import { cutAtVerb, inActionProject, inProject } from '../project-named.ts'
 
 /** Whoever set a secret chose what the steps find in it. */
@@ -87,7 +88,7 @@ async function run(project: string, name: string, { branch, input }: Options): P
   answer(started, ({ run: number, state }) =>
     state === 'waiting'
       ? `${shown(name)} runs once the run before it has ended`
-      : `${shown(name)}${typeof number === 'number' ? ` run ${number}` : ''} is offered to its runners, which \`quarn runner start\` makes of machines: \`quarn runs\` tells how it goes`,
+      : `${shown(name)}${typeof number === 'number' ? ` run ${number}` : ''} is offered to its runners, which ${namingProject('`quarn runner start` makes of machines: `quarn runs`')} tells how it goes`,
   )
   const isHere = !started.ok && projectActionsList(project).actions.some(action => action.ok && action.name === name)
   if (isHere) advise('  it runs as the cloud has it: `quarn commit` and `quarn push` send what is new in it')

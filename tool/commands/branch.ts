@@ -7,16 +7,17 @@ import { savesApart } from '../../src/vault/history/saves-apart.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { type Answer, advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { type Asked, cutAtVerb, inProject, onlyProject } from '../project-named.ts'
+import { type Asked, callFor, cutAtVerb, inProject, onlyProject } from '../project-named.ts'
 
 type Options = { message?: string; yes?: true }
 type Work = (asked: Asked, name: string, options: Options) => Promise<void>
 
 const ACTIONS: Record<string, Work> = {
-  async new({ root }, name) {
+  async new(asked, name) {
     answer(
-      asBranch(await createBranch(root, name), name),
-      ({ branch }) => `${shown(branch)} starts here: \`quarn branch switch ${shellWord(branch)}\` moves to it`,
+      asBranch(await createBranch(asked.root, name), name),
+      ({ branch }) =>
+        `${shown(branch)} starts here: \`${callFor(asked, 'branch', 'switch', shellWord(branch))}\` moves to it`,
     )
   },
   async switch(asked, name, { yes }) {

@@ -103,7 +103,9 @@ async function restorePath(asked: Asked, path: string, save: string): Promise<vo
   const notTaken = notTakenWords(taken)
   const none = notTaken.some(Boolean) ? undefined : `nothing in ${shown(path)} differs from that save`
   answer(taken, () =>
-    length > 0 ? `${count(length, 'file')} of ${shown(path)} as at that save: \`quarn commit\` saves them` : none,
+    length > 0
+      ? `${count(length, 'file')} of ${shown(path)} as at that save: \`${callFor(asked, 'commit')}\` saves them`
+      : none,
   )
   if (taken.setAside) advise(setAsideWords(taken.setAside))
   advise(notTaken)
