@@ -62,10 +62,11 @@ test.skipIf(process.platform === 'win32').each([
     rmSync(plans, { recursive: true })
     cpSync(before, plans, { recursive: true, preserveTimestamps: true })
     engine.killAt(at)
-    await ended(eva.begin(words, '.', engine.env))
+    const killed = await ended(eva.begin(words, '.', engine.env))
     if (engine.runs() < at) return
     const { out, err } = await ended(eva.begin('status plans'))
-    const told = `${at}: ${out}${err}`
+    // It may have come as far as telling what it set aside.
+    const told = `${at}: ${killed.err}${out}${err}`
     const aside = /set aside at (\S+),/.exec(told)?.[1]
     expect(
       [plans, aside].some(folder => folder && readableText(join(folder, edited)) === EDITED),
