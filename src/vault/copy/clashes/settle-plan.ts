@@ -131,16 +131,16 @@ function besidePlaces(root: string, path: string, entry: ClashEntry, swap: PathS
   const taken = new Set<string>()
   return entry.versions.flatMap(({ at, by }) => {
     if (!at) return []
-    asideFile(root, at)
-    const to = besidePath(root, path, by, swap.besideHash ?? {}, taken)
+    const to = besidePath(root, path, by, swap.besideHash ?? {}, taken, asideFile(root, at))
     taken.add(to.toLowerCase())
     return [{ from: at, to }]
   })
 }
 
-function asideFile(root: string, place: string): void {
-  if (!existsSync(insideCopy(root, place, "a set-aside version's place")))
-    throw new Refusal(`the kept version ${place} is missing here: sync, then settle`)
+function asideFile(root: string, place: string): string {
+  const file = insideCopy(root, place, "a set-aside version's place")
+  if (!existsSync(file)) throw new Refusal(`the kept version ${place} is missing here: sync, then settle`)
+  return file
 }
 
 /** Every place that will be written or removed, before any file is touched. */

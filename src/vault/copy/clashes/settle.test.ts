@@ -68,6 +68,8 @@ test('"both" leaves two files, and a copy saved elsewhere or a side that is not 
   expect(await settleSuperposition(copy.root, [], 'other', { onto: 'b.txt' })).toMatchObject({
     code: 'not_moved_there',
   })
+  // As left by a settling that was cut short.
+  copy.write({ 'a~ann.txt': 'hers\n' })
   expect(await settleSuperposition(copy.root, [], 'both')).toMatchObject({ ok: true })
   expect(['a.txt', 'a~ann.txt', ASIDE].map(copy.saved)).toEqual(['his\n', 'hers\n', null])
 })

@@ -1,12 +1,12 @@
 import { join } from 'node:path'
 import { fittedName } from '../../../../base/file-names.ts'
-import { fileSha256 } from '../../../../base/file-sha256.ts'
+import { fileSha256, sameBytes } from '../../../../base/file-sha256.ts'
 import { lstatAt } from '../../../../base/files-and-folders.ts'
 import { VERSIONS_DIR } from '../../../rules/own-folders.ts'
 
 /**
  * A free place next to a file for a copy of another version of it. `copies` are the copies beside it with their
- * digests: one that was not edited since may be written again.
+ * digests: one that was not edited since may be written again. So may one that is as `text`, which whoever was killed left.
  */
 export function besidePath(
   root: string,
@@ -14,9 +14,13 @@ export function besidePath(
   word: string,
   copies: Record<string, string>,
   taken: Set<string>,
+  text?: string,
 ): string {
-  const unedited = Object.keys(copies).filter(copy => fileSha256(join(root, copy)) === copies[copy])
-  return besideNameFor(root, path, word, unedited, taken)
+  const isLeft = (place: string) => text !== undefined && sameBytes(place, text)
+  return besideName(root, path, word, taken, copy => {
+    const place = join(root, copy)
+    return isLeft(place) || (copies[copy] !== undefined && fileSha256(place) === copies[copy])
+  })
 }
 
 /** The same, where `ours` are the copies that may be written over, and `taken` holds lower-cased paths given out already. */
@@ -27,8 +31,18 @@ export function besideNameFor(
   ours: readonly string[] = [],
   taken: ReadonlySet<string> = new Set(),
 ): string {
+  return besideName(root, path, who, taken, copy => ours.includes(copy))
+}
+
+function besideName(
+  root: string,
+  path: string,
+  who: string,
+  taken: ReadonlySet<string>,
+  mayGo: (copy: string) => boolean,
+): string {
   const { dir, stem, ext } = nameParts(path)
-  const isUsable = (candidate: string) => ours.includes(candidate) || !lies(join(root, candidate))
+  const isUsable = (candidate: string) => !lies(join(root, candidate)) || mayGo(candidate)
   return firstFree(dir, stem, `~${who}`, ext, one => !taken.has(one.toLowerCase()) && isUsable(one))
 }
 
