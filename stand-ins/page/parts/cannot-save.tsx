@@ -148,12 +148,16 @@ export function SwitchedOff() {
   return (
     <Note icon="folder">
       <span class="grow">Switch the folder on to save what is in it.</span>
-      <button type="button" onClick={() => lookAtSettings(FILES_HERE)}>
-        Settings
-      </button>
+      <ToFolders />
     </Note>
   )
 }
+
+export const ToFolders = () => (
+  <button type="button" onClick={() => lookAtSettings(FILES_HERE)}>
+    Settings
+  </button>
+)
 
 /**
  * A terminal or an AI agent may have gone back: the person need not know of it. What they save here are their own changes

@@ -19,6 +19,7 @@ import {
 } from '../state/clash.ts'
 import { project } from '../state/place.ts'
 import type { Version } from '../state/version-content.ts'
+import { ToFolders } from './cannot-save.tsx'
 import { ChosenFileHead } from './chosen-file-head.tsx'
 import { Compare } from './compare/compare.tsx'
 import type { Side } from './compare/compare-ways.tsx'
@@ -49,6 +50,7 @@ export function TwoVersions({ clash }: { clash: Clash }) {
             Keep it anyway
           </button>
         )}
+        {settled.refused.value?.error.includes('outside what this copy keeps') && <ToFolders />}
       </Refusal>
       <fieldset class="ways" aria-label="Which version stays?" disabled={isBusy} aria-busy={isBusy}>
         {choices.map((choice, at) => (
