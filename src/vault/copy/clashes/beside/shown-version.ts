@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { sameBytes } from '../../../../base/file-sha256.ts'
 import { statAt } from '../../../../base/files-and-folders.ts'
+import { flushToDiskSync } from '../../../../base/flush-to-disk.ts'
 import { inSteps } from '../../../../base/pause.ts'
 import { Refusal } from '../../../../base/refused.ts'
 import { shellWord } from '../../../../base/shell-word.ts'
@@ -161,7 +162,10 @@ export function showUnmarked(root: string, versions: readonly { from: string; to
 /** Puts another text, or none, where a version is shown. What was typed there until the last moment stays that version's. */
 export function replaceShown(root: string, path: string, place: string, from: string | null): void {
   const aside = insideCopy(root, place, "a set-aside version's place")
-  const was = exchange(root, from, insideCopy(root, path, 'a superposed path'))
+  if (from !== null) flushToDiskSync(from)
+  // Once replaced, the text lies where the next command clears away, should this process be killed.
+  carryEdit(root, path, place)
+  const was = exchange(root, from, insideCopy(root, path, 'a superposed path'), false)
   if (was === undefined) return
   if (!sameBytes(was, aside)) copyInto(root, was, aside)
   dropTmp(was)

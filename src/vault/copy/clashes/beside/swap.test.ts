@@ -7,6 +7,7 @@ import { become, newPerson } from '../../../../../test/support/person.ts'
 import { ASIDE, clashingCopy, RESIDENT_ENGINE, type RealCopy } from '../../../../../test/support/real-copy.ts'
 import { withHeldFileLock } from '../../../../base/file-lock.ts'
 import { sameBytes } from '../../../../base/file-sha256.ts'
+import { flushToDiskSync } from '../../../../base/flush-to-disk.ts'
 import { isScratch } from '../../files/scratch.ts'
 import { savedHere } from '../../files/unsaved-edits.ts'
 import { resolveThree } from '../three-way-view.ts'
@@ -269,4 +270,19 @@ test('what is typed while the saved text is compared is not written over', async
   })
   expect(await swapSuperposition(copy.root, 'a.txt')).toMatchObject({ ok: false })
   expect(texts(copy, 'a.txt')).toEqual(['typed meanwhile'])
+})
+
+test('what was typed just before another text takes the place of a shown version outlasts whoever is killed right then', async () => {
+  const copy = clashingCopy(ann, 'killed')
+  await swapSuperposition(copy.root, 'a.txt', { to: 'ann' })
+  const killed = () => {
+    throw new Error('killed')
+  }
+  duringFlush('velloran-tmp/kept-', () => {
+    copy.write({ 'a.txt': 'typed meanwhile' })
+    vi.mocked(flushToDiskSync).mockImplementation(killed)
+  })
+  await liftSwaps(copy.root)
+  vi.mocked(flushToDiskSync).mockReset()
+  expect(texts(copy, 'a.txt', ASIDE)).toContain('typed meanwhile')
 })
