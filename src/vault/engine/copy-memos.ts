@@ -6,6 +6,7 @@ import { askService, readServiceFile, serviceAlive } from '../service-calls/ask-
 import { isServiceProcess } from '../service-calls/service-process.ts'
 import { fromAbove } from './from-above.ts'
 import type { BranchAnswer, BranchGraph, PositionRecord, SaveRow } from './history-records.ts'
+import type { KelmResult } from './kelm-result.ts'
 import { movesHistory, type Verb, verbOf } from './verbs.ts'
 
 const MEMO_MS = 20_000
@@ -20,8 +21,11 @@ export const pageMemo = new Map<string, SaveRow[]>()
 export const currentMemo = new Map<string, { at: number; branch: string }>()
 export const branchMemo = new Map<string, { at: number; answer: BranchAnswer }>()
 export const graphMemo = new Map<string, { at: number; graph: BranchGraph }>()
+type ReadShortlyBefore<Answer> = Map<string, { at: number; value: Promise<Answer> }>
 /** Positions, settled or still being read. */
-export const positionMemo = new Map<string, { at: number; value: Promise<PositionRecord> }>()
+export const positionMemo: ReadShortlyBefore<PositionRecord> = new Map()
+/** What the engine lists of links, likewise. */
+export const linksMemo: ReadShortlyBefore<KelmResult> = new Map()
 
 const epochs = new Map<string, number>()
 
@@ -36,11 +40,41 @@ export function forgetHistory(folder: string, keepBranches = false): void {
   for (const memo of [historyMemo, pageMemo])
     for (const key of memo.keys()) if (key.startsWith(`${root}|`)) memo.delete(key)
   currentMemo.delete(root)
-  positionMemo.delete(root)
+  forgetShortlyBefore(root)
   epochs.set(root, positionEpoch(root) + 1)
   if (keepBranches) return
   branchMemo.delete(root)
   graphMemo.delete(root)
+}
+
+/** Drops what one engine run told everybody who asked within a moment. */
+export function forgetShortlyBefore(root: string): void {
+  for (const memo of [positionMemo, linksMemo]) memo.delete(root)
+}
+
+const SHORTLY_MS = 2000
+
+/** Reads something of a copy. One engine run serves everyone who asks within 2 s, while the copy stays where it is. */
+export async function readOnceShortly<Answer>(
+  memo: ReadShortlyBefore<Answer>,
+  root: string,
+  readNow: () => Promise<Answer>,
+  isRead: (answer: Answer) => boolean,
+): Promise<Answer> {
+  const kept = memo.get(root)
+  if (kept && isRecent(kept.at, SHORTLY_MS)) return kept.value
+  const epoch = positionEpoch(root)
+  const read = { at: Date.now(), value: readNow() }
+  memo.set(root, read)
+  let isForOthers = false
+  try {
+    const answer = await read.value
+    isForOthers = isRead(answer) && positionEpoch(root) === epoch
+    return answer
+  } finally {
+    // A read that a change of the history overtook, or that found nothing, is not for the next caller.
+    if (!isForOthers && memo.get(root) === read) memo.delete(root)
+  }
 }
 
 /** Drops every copy's history rows, branch lists, current branches and branch graphs. */
@@ -61,6 +95,7 @@ export const onMovedByService = movedByService.on
 /** Drops what is remembered of a copy when a run can move its history; a switch leaves the list of branches as it was. */
 export function forgetMovedBy(root: string, run: Verb): void {
   if (movesHistory(run)) forgetHistory(root, run.verb === 'branch' && run.sub === 'switch')
+  if (run.verb === 'link' && run.sub !== 'list') linksMemo.delete(resolve(root))
 }
 
 /** Tells the other processes of a run that moved a copy's history. What is remembered of it here went when the run ended. */
@@ -88,7 +123,6 @@ export async function tellOthers(root: string, what: string): Promise<void> {
 
 export function resetForTests(): void {
   forgetAllMemos()
-  pageMemo.clear()
-  positionMemo.clear()
+  for (const memo of [pageMemo, positionMemo, linksMemo]) memo.clear()
   epochs.clear()
 }

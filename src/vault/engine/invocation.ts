@@ -52,12 +52,12 @@ export async function kelmInvocation(
   const run = verbOf(args)
   const full = await diskRefusal(root, run)
   if (full) return { fail: full }
-  forgetMovedBy(root, run)
   const flags = options.offline ? ['--offline', '--non-interactive'] : ['--non-interactive']
   const ready = { bin, args: [...flags, ...withCaseRename(root, args, run)] }
   const extra: Record<string, string> = run.verb === 'clone' ? { KELM_CLONE_BUNDLE: '1' } : {}
 
   if (options.offline) {
+    forgetMovedBy(root, run)
     const locked = lockedProjects(root)
     if (locked) extra[LOCKED_VAR] = locked
     return { ...ready, env: kelmEnv(extra) }
@@ -69,6 +69,8 @@ export async function kelmInvocation(
   const tooOld = await floorRefusal()
   if (tooOld) return { fail: tooOld.error }
   if (token) extra[TOKEN_VAR] = token
+  // The token itself is made for what is known of the copy.
+  forgetMovedBy(root, run)
   return { ...ready, ...minting, env: kelmEnv(extra) }
 }
 

@@ -1,7 +1,6 @@
 import { resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
-import { isRecent } from '../../base/times.ts'
-import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
+import { currentMemo, forgetHistory, positionEpoch, positionMemo, readOnceShortly } from '../engine/copy-memos.ts'
 import type { LeftOutFile, Position, PositionRecord } from '../engine/history-records.ts'
 import { type KelmOptions, kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/output-lines.ts'
@@ -10,8 +9,6 @@ import { runtime } from '../turns/runtime.ts'
 import { inViewTest } from './view-rules-file.ts'
 
 export type { Position } from '../engine/history-records.ts'
-
-const POSITION_MEMO_MS = 2000
 
 /** Said when a copy's position is not to be had. */
 export const UNREAD_POSITION = 'could not read which save this copy is on'
@@ -32,23 +29,14 @@ export async function leftOutHere(folder: string): Promise<LeftOutFile[]> {
   return leftOut.filter(({ path }) => inView(path))
 }
 
-async function readRecord(folder: string): Promise<PositionRecord> {
+function readRecord(folder: string): Promise<PositionRecord> {
   const root = resolve(folder)
-  const kept = positionMemo.get(root)
-  if (kept && isRecent(kept.at, POSITION_MEMO_MS)) return kept.value
-  const epoch = positionEpoch(root)
-  const read = { at: Date.now(), value: readRecordNow(root) }
-  positionMemo.set(root, read)
-  let position: Position | null = null
-  try {
-    const record = await read.value
-    position = record.position
-    return record
-  } finally {
-    // A read that a change of the history overtook, or that found nothing, is not for the next caller.
-    const stale = position === null || positionEpoch(root) !== epoch
-    if (stale && positionMemo.get(root) === read) positionMemo.delete(root)
-  }
+  return readOnceShortly(
+    positionMemo,
+    root,
+    () => readRecordNow(root),
+    ({ position }) => position !== null,
+  )
 }
 
 /** Where the copy stands, asked of the engine afresh. */

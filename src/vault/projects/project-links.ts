@@ -1,5 +1,5 @@
 import { existsSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { entriesOf } from '../../base/files-and-folders.ts'
 import { isId } from '../../base/ids.ts'
 import { jsonOf, textOf } from '../../base/json-of.ts'
@@ -9,6 +9,7 @@ import { firstFew, lastLine, SLASHES_AROUND } from '../../base/texts.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { addLink } from '../engine/add-link.ts'
+import { linksMemo, readOnceShortly } from '../engine/copy-memos.ts'
 import { kelm, kelmRunOnce } from '../engine/kelm.ts'
 import { LOCKED_SIDECAR, type LockedLink, lockedLinksAt, tellsOfLockedLinks } from '../engine/locked-links.ts'
 import { looksLikeOption } from '../engine/path-args.ts'
@@ -54,8 +55,14 @@ export async function linksListed(root: string): Promise<LinksListed> {
 
 /** The folders that other projects fill, as far as the copy knows. */
 export async function filledFolders(root: string): Promise<string[]> {
-  const { ok, out } = await kelm(root, ['--json', 'link', 'list'], { offline: true })
-  return ok ? linkEvents(out).map(link => linkOf(link).path) : []
+  return (await linksAsKnown(root)).map(link => linkOf(link).path)
+}
+
+async function linksAsKnown(folder: string): Promise<Record<string, unknown>[]> {
+  const root = resolve(folder)
+  const list = () => kelmRunOnce(root, ['--json', 'link', 'list'], { offline: true })
+  const { ok, out } = await readOnceShortly(linksMemo, root, list, listed => listed.ok)
+  return ok ? linkEvents(out) : []
 }
 
 /** Whether a path lies in one of them. */
@@ -72,8 +79,7 @@ export function filledWords(paths: string[]): string {
 /** The ids of the projects linked into a copy, which a push must cover with its token. */
 export async function linkedHere(root: string): Promise<string[]> {
   if (!hasDot(root)) return []
-  const { ok, out } = await kelmRunOnce(root, ['--json', 'link', 'list'], { offline: true })
-  const ids = ok ? linkEvents(out).map(link => textOf(link.link).toLowerCase()) : []
+  const ids = (await linksAsKnown(root)).map(link => textOf(link.link).toLowerCase())
   return [...new Set(ids)].filter(isId)
 }
 

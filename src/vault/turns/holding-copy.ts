@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
-import { positionMemo } from '../engine/copy-memos.ts'
+import { forgetShortlyBefore } from '../engine/copy-memos.ts'
 import { clearTemporaries, endTurnNotes, isCutShort, saveLockOf, takeUpAll } from './left-behind.ts'
 import { beginWait } from './progress.ts'
 import { type ProjectRuntime, runtime, runtimeOf } from './runtime.ts'
@@ -110,7 +110,7 @@ export async function underSaveLock<T>(
     endWait()
     saveLockHeld.add(root)
     // Whoever had the lock before may have moved the copy.
-    positionMemo.delete(root)
+    forgetShortlyBefore(root)
     let hasFailed = true
     try {
       clearTemporaries(root)
