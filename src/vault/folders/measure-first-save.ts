@@ -1,9 +1,10 @@
 import { join } from 'node:path'
-import { dirBytes, fileSize } from '../../base/files-and-folders.ts'
+import { fileSize } from '../../base/files-and-folders.ts'
 import { inSteps } from '../../base/pause.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { neverSharedTest } from '../never-share/is-never-shared.ts'
 import { filesByFolder } from '../never-share/local-walk.ts'
+import type { PathTest } from '../rules/never-share-rules.ts'
 import { noteSoFar } from '../turns/progress.ts'
 
 const LOOK_MS = 1000
@@ -14,13 +15,13 @@ const LOOK_MS = 1000
  */
 export async function measuringFirstSave<Answer>(root: string, takeIn: () => Promise<Answer>): Promise<Answer> {
   const history = join(root, DOT)
-  const before = dirBytes(history)
+  const before = await bytesIn(history)
   let weighing: Promise<number> | undefined
   let hasEnded = false
   const looks = setInterval(async () => {
-    weighing ??= bytesToTakeIn(root).catch(() => 0)
+    weighing ??= bytesIn(root, neverSharedTest(root)).catch(() => 0)
     const total = await weighing
-    const done = Math.min(total, dirBytes(history) - before)
+    const done = Math.min(total, (await bytesIn(history)) - before)
     if (total > 0 && !hasEnded) noteSoFar(root, { doing: 'saving', done, total })
   }, LOOK_MS)
   try {
@@ -32,10 +33,10 @@ export async function measuringFirstSave<Answer>(root: string, takeIn: () => Pro
   }
 }
 
-async function bytesToTakeIn(root: string): Promise<number> {
+async function bytesIn(folder: string, isLeftOut: PathTest = () => false): Promise<number> {
   let bytes = 0
-  await inSteps(filesByFolder(root, '', neverSharedTest(root)), files => {
-    for (const file of files) bytes += fileSize(join(root, file))
+  await inSteps(filesByFolder(folder, '', isLeftOut), files => {
+    for (const file of files) bytes += fileSize(join(folder, file))
   })
   return bytes
 }
