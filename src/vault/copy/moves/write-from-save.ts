@@ -1,4 +1,3 @@
-import { rmdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders, isNameRefused } from '../../../base/files-and-folders.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
@@ -124,14 +123,8 @@ async function writeFrom(
 
 /** An edit made while the file came down is not written over. */
 function replaceSaved(replace: Replace, from: string | null, place: string, isUnsaved: () => boolean): void {
-  if (from !== null) dropEmptyFolder(place)
+  // A folder with nothing in it gives its place to a file.
+  if (from !== null) dropEmptyFolders(dirname(place), place)
   const seen = fileStamp(place)
   if (isUnsaved() || !replace(from, place, seen)) throw new Error('it was changed meanwhile')
-}
-
-/** A folder with nothing in it gives its place to a file. */
-function dropEmptyFolder(path: string): void {
-  try {
-    rmdirSync(path)
-  } catch {}
 }

@@ -1,6 +1,6 @@
-import { existsSync, rmdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { entriesOf, type SizeOnDisk, sizeOnDisk } from '../../../base/files-and-folders.ts'
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { dropEmptyFolders, entriesOf, type SizeOnDisk, sizeOnDisk } from '../../../base/files-and-folders.ts'
 import { fewAtATime, inSteps } from '../../../base/pause.ts'
 import { removeWhole } from '../../../base/remove-whole.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
@@ -91,11 +91,7 @@ function dropEmptyTree(root: string, folder: string, staying: ReadonlySet<string
   if (staying.has(folder)) return
   const place = join(root, folder)
   for (const entry of entriesOf(place)) if (entry.isDirectory()) dropEmptyTree(root, `${folder}/${entry.name}`, staying)
-  try {
-    rmdirSync(place)
-  } catch {
-    // It holds something still.
-  }
+  dropEmptyFolders(dirname(place), place)
 }
 
 async function isRemoved(path: string): Promise<boolean> {
