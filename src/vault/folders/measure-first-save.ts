@@ -16,13 +16,17 @@ const LOOK_MS = 1000
 export async function measuringFirstSave<Answer>(root: string, takeIn: () => Promise<Answer>): Promise<Answer> {
   const history = join(root, DOT)
   const before = await bytesIn(history)
-  let weighing: Promise<number> | undefined
+  let total: number | undefined
+  let isLooking = false
   let hasEnded = false
   const looks = setInterval(async () => {
-    weighing ??= bytesIn(root, neverSharedTest(root)).catch(() => 0)
-    const total = await weighing
+    // In a large project one look takes longer than the time between two.
+    if (isLooking) return
+    isLooking = true
+    total ??= await bytesIn(root, neverSharedTest(root)).catch(() => 0)
     const done = Math.min(total, (await bytesIn(history)) - before)
     if (total > 0 && !hasEnded) noteSoFar(root, { doing: 'saving', done, total })
+    isLooking = false
   }, LOOK_MS)
   try {
     return await takeIn()
