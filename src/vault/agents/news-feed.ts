@@ -91,9 +91,9 @@ export function isCurrent({ cursor, covered, want }: HookFeed): boolean {
 }
 
 async function readNext(root: string, feed: HookFeed): Promise<void> {
-  const gap = feed.startedAt + HOOK_ASK_GAP_MS - Date.now()
-  // A longer one tells that the clock was set back since.
-  if (gap > 0 && gap <= HOOK_ASK_GAP_MS) {
+  const now = Date.now()
+  if (isRecent(feed.startedAt, HOOK_ASK_GAP_MS, now)) {
+    const gap = feed.startedAt + HOOK_ASK_GAP_MS - now
     feed.folding = true
     await new Promise(resolve => setTimeout(resolve, gap).unref())
     feed.folding = false

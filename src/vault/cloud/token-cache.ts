@@ -4,6 +4,7 @@ import { withFileLock } from '../../base/file-lock.ts'
 import { readFields } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
 import { dropLeftTemporaries, privateDir, writePrivate } from '../../base/replace-file.ts'
+import { isRecent } from '../../base/times.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 
 /** Tokens are reused only while they have more than this left. */
@@ -12,7 +13,7 @@ const MOST_KEPT = 4096
 const REFUSAL_MS = 5 * 60_000
 
 type Entry = { jwt: string; expiresAt: number }
-type Refusal = { until: number; login: string; takenDown?: string }
+type Refusal = { at: number; login: string; takenDown?: string }
 
 /** What `vault-tokens.json` holds: the tokens made from one login, named by its fingerprint. */
 type TokenFile = { fp: string; tokens: Record<string, Entry> }
@@ -73,15 +74,12 @@ export function clearVaultJwt(): void {
 
 export function keepRefusal(key: string, login: string, begun: number, takenDown?: string): void {
   if (refusals.size > MOST_KEPT) refusals.clear()
-  refusals.set(key, { until: begun + REFUSAL_MS, login, ...(takenDown === undefined ? {} : { takenDown }) })
+  refusals.set(key, { at: begun, login, ...(takenDown === undefined ? {} : { takenDown }) })
 }
 
 export function keptRefusal(key: string, login: string): { takenDown?: string } | null {
   const refusal = refusals.get(key)
-  if (refusal?.login !== login) return null
-  const leftMs = refusal.until - Date.now()
-  // More than all of it is left when the clock was set back since.
-  return leftMs > 0 && leftMs <= REFUSAL_MS ? refusal : null
+  return refusal?.login === login && isRecent(refusal.at, REFUSAL_MS) ? refusal : null
 }
 
 function isFresh(entry: Entry): boolean {
