@@ -104,7 +104,7 @@ export function HowItWent() {
     <>
       <JustDone />
       {!isKnown && <Refusal of={get} />}
-      {!isKnown && <NotSent />}
+      {!isKnown && <SendRefused />}
     </>
   )
 }
@@ -112,7 +112,7 @@ export function HowItWent() {
 /** The cloud has the project and keeps it from this person, or had it once. */
 const OTHERS = /cannot be reconnected|belong(s|ed) to (another|a) project/
 
-export const NotSent = () => (
+export const SendRefused = () => (
   <>
     <Refusal of={send}>{OTHERS.test(send.refused.value?.error ?? '') && <OwnProject />}</Refusal>
     <Refusal of={part} />
@@ -209,7 +209,7 @@ export function CloudNote() {
   return (
     <Note icon="offline">
       <span class="grow">{words}</span>
-      {signInAs && isGuest.value && <LeaveCloud />}
+      {signInAs && isGuest.value && <BackToOwnCloud />}
       {signInAs && !isGuest.value && (
         <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
           {signInAs}
@@ -246,7 +246,7 @@ function cloudNews(): [words?: string, signInAs?: string] {
 }
 
 /** For a guest of somebody else's cloud, who has one of their own. */
-export const LeaveCloud = () => (
+export const BackToOwnCloud = () => (
   <button type="button" disabled={leaveCloud.busy.value} onClick={() => leaveCloud()}>
     Go back to your own cloud
   </button>

@@ -1,6 +1,6 @@
 import { type Project, velloran } from '../bridge.ts'
 import { longDay, when } from '../dates.ts'
-import { NotSent } from '../parts/get-and-send.tsx'
+import { SendRefused } from '../parts/get-and-send.tsx'
 import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { sentence } from '../reword-refusals.ts'
@@ -50,7 +50,7 @@ export function SavingAndSharing() {
         )}
         <Refusal of={keepHere} />
         <Refusal of={autoPush} />
-        <NotSent />
+        <SendRefused />
       </section>
       {isSent && !isKeptOff() && <WhoCanOpen name={at.name} />}
       {(isSent || at.cloudDeletedAt) && <LeaveCloud />}

@@ -1,5 +1,5 @@
 import { when } from '../dates.ts'
-import { LeaveCloud } from '../parts/get-and-send.tsx'
+import { BackToOwnCloud } from '../parts/get-and-send.tsx'
 import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { action } from '../state/button-action.ts'
@@ -30,7 +30,7 @@ function Yourself() {
         </Option>
       ) : isGuest.value ? (
         <Option title={name ?? email ?? 'You are not signed in'} about="At the cloud that you were invited to.">
-          <LeaveCloud />
+          <BackToOwnCloud />
         </Option>
       ) : signedIn ? (
         <Option title={name ?? email ?? 'You are signed in'} about={name && email}>
