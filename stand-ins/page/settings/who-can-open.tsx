@@ -38,8 +38,9 @@ export function WhoCanOpen({ name }: { name: string }) {
   const { people, info, mayLetIn, mayOpen, invited = [] } = answer ?? {}
   const isAwaited = invited.length > 0
   useEffect(() => {
-    const look = isAwaited && setInterval(() => document.hidden || again(), COMES_MS)
-    return () => clearInterval(look || undefined)
+    if (!isAwaited) return
+    const look = setInterval(() => document.hidden || again(), COMES_MS)
+    return () => clearInterval(look)
   }, [isAwaited])
   // They stand below, with the way in for them.
   const waiting = [...invited, ...(lines.value ? [lines.value.email] : [])].map(email => email.toLowerCase())

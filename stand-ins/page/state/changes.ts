@@ -26,9 +26,7 @@ export const unsavable = signal<InNoSave[]>([])
 export const older = signal<Standing['older']>(null)
 /** How a file is now, beside the save that the folder is on. */
 export function nowTold(path: string): string {
-  const isUnsaved = [...(changed.value ?? []).map(({ rel }) => rel), ...unsavable.value.map(one => one.path)].includes(
-    path,
-  )
+  const isUnsaved = changed.value?.some(({ rel }) => rel === path) || unsavable.value.some(one => one.path === path)
   return isUnsaved ? 'not saved' : older.value ? `as in save ${older.value.on}` : 'as it was last saved'
 }
 /** The save from which the folder's changes are told. */
