@@ -3,7 +3,7 @@ import { firstFew } from '../../../base/texts.ts'
 import type { PushRun } from '../../engine/output/push-output.ts'
 import { refreshIncoming } from '../../history/incoming.ts'
 import { tellsOfClashes } from '../../rules/own-folders.ts'
-import { readSuperposed } from '../clashes/beside/superposition-record.ts'
+import { type ClashEntry, readSuperposed } from '../clashes/beside/superposition-record.ts'
 
 /**
  * What a refused push would bring back of what was erased, and how it goes on without that. A version that waits beside its
@@ -14,8 +14,10 @@ export async function erasedComingBack(
   { paths, words }: NonNullable<PushRun['broughtBack']>,
 ): Promise<{ paths: string[]; error: string }> {
   if (paths.length === 0) return { paths, error: words }
-  const clashes = clashesOfVersions(root, paths)
-  const files = paths.filter(path => !isVersion(root, path))
+  const open = Object.entries(readSuperposed(root).paths)
+  const clashes = open.flatMap(([path, clash]) => (placesOf(clash).some(at => paths.includes(at)) ? [path] : []))
+  const versions = new Set(open.flatMap(([, clash]) => placesOf(clash)))
+  const files = paths.filter(path => !versions.has(path))
   const named = [...new Set([...files, ...clashes])]
   const hold = (names: string[]) =>
     `${firstFew(names)} ${names.length > 1 ? 'hold' : 'holds'} text that was erased from history`
@@ -41,12 +43,7 @@ export async function erasedComingBack(
 /** The same files as the vault knows them: with the places of the versions that wait beside them. */
 export function withVersions(root: string, paths: readonly string[]): string[] {
   const open = readSuperposed(root).paths
-  return paths.flatMap(path => [path, ...(open[path]?.versions.flatMap(({ at }) => at ?? []) ?? [])])
+  return paths.flatMap(path => [path, ...(open[path] ? placesOf(open[path]) : [])])
 }
 
-function clashesOfVersions(root: string, places: readonly string[]): string[] {
-  const open = Object.entries(readSuperposed(root).paths)
-  return open.flatMap(([path, { versions }]) => (versions.some(({ at }) => at && places.includes(at)) ? [path] : []))
-}
-
-const isVersion = (root: string, path: string) => clashesOfVersions(root, [path]).length > 0
+const placesOf = ({ versions }: ClashEntry) => versions.flatMap(({ at }) => at ?? [])
