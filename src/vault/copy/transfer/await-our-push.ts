@@ -1,13 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { vaultHost } from '../../../install/vault-host.ts'
-import type { VaultAnswer } from '../../cloud/vault-requests.ts'
-import { vaultGet } from '../../cloud/vault-requests.ts'
 import { readPosition } from '../../history/position.ts'
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict, QUEUED_WAIT_MS, VERDICT_WAIT_MS } from '../../projects/push-records.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { readServiceFile, serviceAlive } from '../../service-calls/ask-service.ts'
-import { holdsSave, waitForVerdict } from './push-verdict.ts'
+import { lookForSave, waitForVerdict } from './push-verdict.ts'
 
 /** Before an operation moves a copy's history: waits for the copy's own push, first to be made, then to land. */
 export async function awaitOurPush(root: string): Promise<void> {
@@ -65,13 +63,8 @@ const LANDED_POLL_MS = 1000
 /** Ends once the vault's branch holds the save, or the vault will not say. */
 async function landed(repository: string, branch: string, save: string, signal: AbortSignal): Promise<void> {
   while (!signal.aborted) {
-    let answer: VaultAnswer
-    try {
-      answer = await vaultGet(repository, `history?branch=${branch}&limit=100`, signal)
-    } catch {
-      return
-    }
-    if ([401, 403, 404].includes(answer.status) || holdsSave(answer, save)) return
+    const look = await lookForSave(repository, branch, save, signal).catch(() => undefined)
+    if (!look || look.isThere || [401, 403, 404].includes(look.status)) return
     await wait(LANDED_POLL_MS, undefined, { signal }).catch(() => {})
   }
 }

@@ -1,7 +1,7 @@
 import { isHash } from '../../../base/ids.ts'
 import { asFields, asList, fieldsOf, textsIn } from '../../../base/json-of.ts'
 import { type BellMessage, openDoorbell, projectBell } from '../../cloud/bell-connection.ts'
-import { type VaultAnswer, vaultGet } from '../../cloud/vault-requests.ts'
+import { vaultGet } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { readPosition } from '../../history/position.ts'
 import type { PushVerdict } from '../../projects/project-record.ts'
@@ -145,19 +145,21 @@ async function verdictInFeed(root: string, save: string): Promise<Verdict | unde
 async function isMerged(root: string, save: string): Promise<boolean> {
   const [repository, branch] = [repoIdAt(root), (await readPosition(root))?.branchId]
   if (!repository || !branch) return false
-  const answer = await vaultGet(repository, `history?branch=${branch}&limit=100`).catch(() => undefined)
-  return answer !== undefined && holdsSave(answer, save)
+  const look = await lookForSave(repository, branch, save).catch(() => undefined)
+  return look?.isThere === true
 }
 
-/** Whether the vault's list of a branch's saves names this one, also as one that was merged. */
-export function holdsSave({ status, text }: VaultAnswer, save: string): boolean {
-  const { items } = fieldsOf(text)
-  return (
-    status === 200 &&
-    asList(items)
-      .map(asFields)
-      .some(item => [item.signature, item.parent_other].some(id => String(id).toLowerCase() === save))
-  )
+/** Asks the vault whether a branch's newest saves name this one, also as one that was merged. */
+export async function lookForSave(
+  repository: string,
+  branch: string,
+  save: string,
+  signal?: AbortSignal,
+): Promise<{ status: number; isThere: boolean }> {
+  const { status, text } = await vaultGet(repository, `history?branch=${branch}&limit=100`, signal)
+  const saves = status === 200 ? asList(fieldsOf(text).items).map(asFields) : []
+  const names = saves.flatMap(({ signature, parent_other }) => [signature, parent_other])
+  return { status, isThere: names.some(name => String(name).toLowerCase() === save) }
 }
 
 function withHead(verdict: Verdict, head: string | undefined): Verdict {
