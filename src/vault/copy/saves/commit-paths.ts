@@ -6,6 +6,7 @@ import { inRoot } from '../../history/file-in-copy.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { shareByName } from '../../never-share/still-unshared.ts'
+import { isWithin } from '../../rules/path-in-project.ts'
 import { holdingCopy, waitForCycleSlot } from '../../turns/holding-copy.ts'
 import { exceptHeldOut, heldOutAmong } from '../clashes/beside/held-out-of-saves.ts'
 import { releaseKept } from '../clashes/beside/kept-copies.ts'
@@ -54,9 +55,7 @@ function unknownNames(root: string, unknown: string[], unheld: Unsavable[]): Sav
   if (unknown.every(name => nameKey(name) === ''))
     return { ok: true, saved: false, ...(unheld.length > 0 && { unsavable: unheld }) }
   const paths = unknown.map(name => inRoot(root, resolve(root, name)))
-  const [unsavable] = paths.flatMap(
-    path => unsavableAt(root, path) ?? unheld.filter(one => `${path}/`.startsWith(`${one.path}/`)),
-  )
+  const [unsavable] = paths.flatMap(path => unsavableAt(root, path) ?? unheld.filter(one => isWithin(path, one.path)))
   const outside = paths.find(path => existsSync(join(root, path)) && !viewVerdict(root, path).inView)
   const why = unsavable
     ? `no save can hold ${unsavable.path}: ${unsavableWhy(unsavable)}`
