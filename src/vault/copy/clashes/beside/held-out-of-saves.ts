@@ -40,10 +40,11 @@ export async function heldOutAmong(root: string, paths: readonly string[]): Prom
 export async function heldOutOfAll(root: string): Promise<HeldOut[]> {
   const marked = (await markedViews(root)).map(({ at }) => at)
   // A file deleted while another version is shown there would come back with the next pull, without a word.
-  const shown = Object.entries(liveSwaps(root).paths).flatMap(([path, { at }]) => (at ? [path] : []))
-  const deleted = shown.filter(path => !existsSync(join(root, path)))
-  const kept = (readSwaps(root).kept ?? []).map(({ path }) => path)
-  const copies = [...kept, ...settleFirstCopies(root)].filter(path => existsSync(join(root, path)))
+  const { paths, kept = [] } = liveSwaps(root)
+  const deleted = Object.keys(paths).filter(path => paths[path]?.at && !existsSync(join(root, path)))
+  const copies = [...kept.map(({ path }) => path), ...settleFirstCopies(root)].filter(path =>
+    existsSync(join(root, path)),
+  )
   const held = [...marked, ...deleted, ...copies].filter(path => viewVerdict(root, path).inView)
   return heldOutWhy(root, held)
 }
