@@ -104,7 +104,7 @@ async function labelled(root: string, clash: ShownClash): Promise<OpenClash> {
 
 /** Where somebody settled the clash while a further version came, what they chose stands at the path in place of the first one. */
 async function standingNow(root: string, path: string, kept: KeptVersion, later: LaterSave[]): Promise<KeptVersion> {
-  const settling = later.find(({ message }) => settlingWords(message.trim(), path))
+  const settling = later.find(({ message }) => settlingWords(message, path))
   return settling ? { ...(await makerOf(root, settling.signature)), save: settling.signature } : kept
 }
 
@@ -138,7 +138,7 @@ async function settledSide(
   other: KeptVersion | undefined,
 ): Promise<SettledSide | null> {
   const row = await saveAt(root, save, { localOnly: true })
-  const choice = row ? settlingWords(row.message.trim(), path) : null
+  const choice = row ? settlingWords(row.message, path) : null
   if (choice) return { by: (await makerOf(root, save)).by, choice, save }
   // Only where both versions seem to be one person's, told apart by numbers, does it matter who chose them before saving more.
   const earlier = other && label.includes(' #') ? await settledBefore(root, path, save, other.save) : undefined
@@ -152,15 +152,15 @@ async function settledBefore(root: string, path: string, save: string, other: st
   if (!settling) return undefined
   const since = await versionDiffQuiet(root, settling.signature, save)
   if (!since.ok || since.files.some(file => file.path === path)) return undefined
-  const choice = settlingWords(settling.message.trim(), path)
+  const choice = settlingWords(settling.message, path)
   return choice ? { by: (await makerOf(root, settling.signature)).by, choice } : undefined
 }
 
 /** What a settling's save message says was kept. */
 function settlingWords(message: string, path: string): string | null {
-  const own = settledStart(path)
-  if (message.startsWith(own)) return message.slice(own.length) || null
-  return /^settled \d+ files: (.+)$/s.exec(message)?.[1] ?? null
+  const [words, own] = [message.trim(), settledStart(path)]
+  if (words.startsWith(own)) return words.slice(own.length) || null
+  return /^settled \d+ files: (.+)$/s.exec(words)?.[1] ?? null
 }
 
 const settledStart = (path: string) => `settled ${path}: `
