@@ -25,9 +25,11 @@ export async function reopenUnsaved(root: string, paths: readonly string[]): Pro
     for (const at of places) await bringBack(root, at)
     // The text chosen before may be one of them, and no edit.
     const shown = places.find(at => sameBytes(join(root, path), join(root, at)))
-    const swaps = readSwaps(root)
-    if (shown) swaps.paths[path] = { ...swaps.paths[path], at: shown }
-    writeSwaps(root, swaps)
+    if (shown) {
+      const swaps = readSwaps(root)
+      swaps.paths[path] = { ...swaps.paths[path], at: shown }
+      writeSwaps(root, swaps)
+    }
     const record = readSuperposed(root)
     const sides = settledSides(entry)
     record.paths[path] = entry
