@@ -1,5 +1,4 @@
 import { unknownMaker } from '../../../history/save-maker.ts'
-
 import {
   type ClashEntry,
   emptyRecord,

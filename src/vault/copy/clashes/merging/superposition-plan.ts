@@ -70,7 +70,7 @@ function writeVersions(root: string, versions: ClashFile[], taken: Set<string>) 
   return { writes, moves }
 }
 
-/** Has versions that no clash lists any more go to places among the person's files. */
+/** Versions that no clash lists any more become files like any other: gives them places outside the versions folder. */
 function becomeOwnFiles(root: string, writes: Write[], { paths }: SuperpositionRecord, taken: Set<string>) {
   const listed = new Set(Object.values(paths).flatMap(entry => entry.versions.map(version => version.at)))
   const ownFiles: Plan['ownFiles'] = new Map()
