@@ -95,7 +95,7 @@ export async function createSubproject(root: string, folder: string): Promise<Su
 }
 
 async function closedToSome(project: string, subproject: string): Promise<string[]> {
-  const [around, inside] = [await projectPeople(project), await projectPeople(subproject)]
+  const [around, inside] = await Promise.all([projectPeople(project), projectPeople(subproject)])
   if (!inside.ok) return []
   // Only whoever manages a project is told addresses.
   const oneOf = ({ email, name }: Record<string, unknown>) => words(email) ?? words(name)
