@@ -86,17 +86,18 @@ async function readPage(
 }
 
 function markSides(entries: FileHistoryEntry[], line: FileHistoryEntry[]): void {
-  const [told, own] = [entries, line].map(all => new Set(all.map(({ signature }) => signature)))
+  const told = new Set(entries.map(({ signature }) => signature))
+  const own = new Set(line.map(({ signature }) => signature))
   let next = 0
   for (const entry of entries) {
-    if (own!.has(entry.signature)) {
+    if (own.has(entry.signature)) {
       next = line.findIndex(({ signature }, place) => place >= next && signature === entry.signature) + 1
       continue
     }
     entry.side = true
     // A merge that took a text as it came is no version of its own.
     const took = line[next]
-    const isTaken = took && !told!.has(took.signature) && Date.parse(entry.date) <= Date.parse(took.date)
+    const isTaken = took && !told.has(took.signature) && Date.parse(entry.date) <= Date.parse(took.date)
     if (!isTaken) entry.aside = true
   }
 }
