@@ -29,7 +29,7 @@ beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_MIN_FREE_BYTES: '0' })
   startVault()
   const files = { 'a.txt': 'a1', 'docs/b.txt': 'b1', 'docs/c.txt': 'c1' }
-  ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ;[ann, bob] = await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')
 })
 
 const send = (branch: string, options?: PushToOptions) => ann.does(root => pushTo(root, branch, options))
@@ -106,7 +106,7 @@ test.each([
 
 test('a new branch has the whole project, also where a save waits here and others have sent some', async () => {
   const files = { 'a.txt': 'a1', 'docs/b.txt': 'b1', '.quarnignore': '*.secret\n' }
-  const [amy, ben] = (await sharedProject(cloud, 'Crossing', files, 'Amy', 'Ben')) as [SharedCopy, SharedCopy]
+  const [amy, ben] = await sharedProject(cloud, 'Crossing', files, 'Amy', 'Ben')
   const save = (copy: SharedCopy, path: string) => {
     copy.write(path, `by ${copy.name}`)
     return copy.does(root => saveNow(root, path))
@@ -253,9 +253,7 @@ test('a branch that somebody else has just sent is merged without being listed f
 })
 
 test('a file that became a folder, and one that was a folder, goes onto another branch', async () => {
-  const [copy] = (await sharedProject(cloud, 'Turned', { plan: 'a file', 'parts/a': 'in a folder' }, 'Ann')) as [
-    SharedCopy,
-  ]
+  const [copy] = await sharedProject(cloud, 'Turned', { plan: 'a file', 'parts/a': 'in a folder' }, 'Ann')
   for (const path of ['plan', 'parts']) rmSync(join(copy.root, path), { recursive: true })
   copy.write('plan/page', 'in a folder')
   copy.write('parts', 'a file')

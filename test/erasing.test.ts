@@ -37,7 +37,7 @@ beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_MIN_FREE_BYTES: '0' })
   startVault()
   const files = { 'a.txt': 'a1', 'secret.txt': 'the secret' }
-  ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ;[ann, bob] = await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')
 })
 
 test('a restored save and a restored file reach the others', async () => {
@@ -108,7 +108,7 @@ test('whoever signed out hears so, and not that the cloud went away while it era
 })
 
 test('from a copy whose history is damaged nothing is erased in the cloud, which the copy could not follow', async () => {
-  const [gil] = (await sharedProject(cloud, 'Damaged', { 'a.txt': 'a' }, 'Gil')) as [SharedCopy]
+  const [gil] = await sharedProject(cloud, 'Damaged', { 'a.txt': 'a' }, 'Gil')
   gil.write('.quarn/store.db', 'no database')
   await cloud.clear()
   const error = expect.stringMatching(/^the history of .* could not be read/)
@@ -210,10 +210,7 @@ test('a branch that began on unsent saves with the erased file is sent with them
 })
 
 test('text that somebody had not saved when its file was erased comes back to nobody unasked', async () => {
-  const [eva, fay] = (await sharedProject(cloud, 'Edited', { 'a.txt': 'secret\n', b: '1' }, 'Eva', 'Fay')) as [
-    SharedCopy,
-    SharedCopy,
-  ]
+  const [eva, fay] = await sharedProject(cloud, 'Edited', { 'a.txt': 'secret\n', b: '1' }, 'Eva', 'Fay')
   fay.write('a.txt', 'secret\nand more\n')
   expect(await eva.does(root => obliterateFile(root, ['a.txt']))).toMatchObject({ ok: true })
   const { signature = '' } = await fay.does(root => saveNow(root, 'more'))
@@ -234,7 +231,7 @@ test('text that somebody had not saved when its file was erased comes back to no
 })
 
 test('a file lives on under a new name after an older text of it was erased', async () => {
-  const [gil] = (await sharedProject(cloud, 'Renamed', { 'old.txt': 'a secret\n', b: '1' }, 'Gil')) as [SharedCopy]
+  const [gil] = await sharedProject(cloud, 'Renamed', { 'old.txt': 'a secret\n', b: '1' }, 'Gil')
   const save = () => gil.does(root => saveNow(root))
   const rename = async (from: string, to: string) => {
     renameSync(join(gil.root, from), join(gil.root, to))
@@ -272,10 +269,7 @@ test('whoever changed a file that was erased on another branch goes on with thei
 })
 
 test('whoever erased a file and made it anew goes back to before, saves there and is with the others again', async () => {
-  const [cy, dee] = (await sharedProject(cloud, 'Anew', { 'a.txt': 'erased', b: '1' }, 'Cy', 'Dee')) as [
-    SharedCopy,
-    SharedCopy,
-  ]
+  const [cy, dee] = await sharedProject(cloud, 'Anew', { 'a.txt': 'erased', b: '1' }, 'Cy', 'Dee')
   const first = (await cy.does(readPosition))!.revision
   expect(await cy.does(root => obliterateFile(root, ['a.txt']))).toMatchObject({ ok: true })
   cy.write('a.txt', 'anew')

@@ -45,7 +45,7 @@ beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_MIN_FREE_BYTES: '0' })
   startVault()
   const files = { 'a.txt': 'a1', 'b.txt': 'b1', 'docs/c.txt': 'c1', '.quarnignore': 'build/\n' }
-  ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ;[ann, bob] = await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')
 })
 
 const pull = (copy: SharedCopy, options?: PullOptions) => copy.does(root => syncNow(root, options))
@@ -265,7 +265,7 @@ test('a pull that meets other settlings alone joins the lists of clashes', async
 })
 
 test('somebody who was taken off a project is not told that its owner removed it', async () => {
-  const [cat, dan] = (await sharedProject(cloud, 'Notes', { 'a.txt': 'a' }, 'Cat', 'Dan')) as [SharedCopy, SharedCopy]
+  const [cat, dan] = await sharedProject(cloud, 'Notes', { 'a.txt': 'a' }, 'Cat', 'Dan')
   const project = cat.does(repoIdAt)
   const shareWithDan = (role: 'write' | null) => cloud.change('share', { project, email: 'dan@example.com', role })
   const refused = (error: string) => ({ ok: false, code: 'remote_gone', error })
@@ -293,7 +293,7 @@ test.each<[string, string, (root: string) => Promise<object>]>([
 ])('a %s whose vault falls silent in the middle is given up', async (what, path, go) => {
   await cloud.clear()
   forgetReachability()
-  const [eva, fay] = (await sharedProject(cloud, what, { 'a.txt': 'a' }, 'Eva', 'Fay')) as [SharedCopy, SharedCopy]
+  const [eva, fay] = await sharedProject(cloud, what, { 'a.txt': 'a' }, 'Eva', 'Fay')
   await send(eva, { 'a.txt': 'of eva' })
   fay.write('b.txt', 'of fay')
   await fay.does(root => saveNow(root))

@@ -27,7 +27,7 @@ beforeAll(() => {
 
 test('whatever saves take is saved by itself, also logs, notes for agents, and what the never-share list lets in again', async () => {
   const files = { '.quarnignore': 'drafts/\n', 'ship.log': 'Day 1', 'drafts/a.md': 'a' }
-  const [cid] = (await sharedProject(cloud, 'Ship', files, 'Cid')) as [SharedCopy]
+  const [cid] = await sharedProject(cloud, 'Ship', files, 'Cid')
   cid.does(root => startWatcher({ path: root, autoVersion: true }))
   setQuietTime(cid.root, 300)
   // Once a save has read the whole folder, the next ones take only what was heard.
@@ -44,10 +44,7 @@ test('whatever saves take is saved by itself, also logs, notes for agents, and w
 })
 
 test('a copy taken to an earlier save to look at it stays there, until its person writes something', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Log', { 'a.md': 'a', 'b.md': 'b' }, 'Ann', 'Bob')) as [
-    SharedCopy,
-    SharedCopy,
-  ]
+  const [ann, bob] = await sharedProject(cloud, 'Log', { 'a.md': 'a', 'b.md': 'b' }, 'Ann', 'Bob')
   const send = async (copy: SharedCopy, text: string) => {
     copy.write('a.md', text)
     expect(await copy.does(root => saveNow(root, text))).toMatchObject({ ok: true, saved: true })
@@ -76,7 +73,7 @@ test('a copy taken to an earlier save to look at it stays there, until its perso
 
 test('what Ann writes is saved and sent by itself, and joins what Bob has not saved yet', async () => {
   const files = { 'a.md': 'a', 'b.md': 'b' }
-  const [ann, bob] = (await sharedProject(cloud, 'Notes', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Notes', files, 'Ann', 'Bob')
   bob.write('b.md', 'bob writes')
 
   const project = ann.does(runtimeOf)

@@ -62,7 +62,7 @@ async function sync(copy: SharedCopy): Promise<void> {
 }
 
 test('two people change one file: both versions are kept, shown, viewed three ways and settled', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Plans', { 'a.txt': FIRST }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Plans', { 'a.txt': FIRST }, 'Ann', 'Bob')
   ann.write('a.txt', ANNS)
   bob.write('a.txt', BOBS)
   await save(ann, 'ann edits')
@@ -127,7 +127,7 @@ test('two people change one file: both versions are kept, shown, viewed three wa
 
 test('a file whose name leaves no room for another beside it clashes and is settled like any other', async () => {
   const name = `${'名'.repeat(82)}.txt`
-  const [ann, bob] = (await sharedProject(cloud, 'Names', { [name]: FIRST }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Names', { [name]: FIRST }, 'Ann', 'Bob')
   ann.write(name, ANNS)
   bob.write(name, BOBS)
   await save(ann, 'ann edits')
@@ -143,7 +143,7 @@ test('a file whose name leaves no room for another beside it clashes and is sett
 test('a version is the one of who changed the file, also when somebody else saved after that', async () => {
   const files = { 'a.txt': FIRST, 'gone.txt': FIRST, 'other.txt': FIRST }
   const copies = await sharedProject(cloud, 'Whose', files, 'Ann', 'Bob', 'Cy')
-  const [ann, bob, cy] = copies as [SharedCopy, SharedCopy, SharedCopy]
+  const [ann, bob, cy] = copies
   ann.write('a.txt', ANNS)
   ann.write('new.txt', ANNS)
   rmSync(join(ann.root, 'gone.txt'))
@@ -172,10 +172,7 @@ test('a version is the one of who changed the file, also when somebody else save
 
 test('rules that two people add to the never-share list hold together, and nobody has to settle them', async () => {
   const list = '.quarnignore'
-  const [ann, bob] = (await sharedProject(cloud, 'Rules', { [list]: 'dist/\n' }, 'Ann', 'Bob')) as [
-    SharedCopy,
-    SharedCopy,
-  ]
+  const [ann, bob] = await sharedProject(cloud, 'Rules', { [list]: 'dist/\n' }, 'Ann', 'Bob')
   ann.write(list, 'dist/\n# mine\nanns/')
   bob.write(list, 'dist/\nbobs/\n')
   await save(ann, 'ann adds a rule')
@@ -193,7 +190,7 @@ test('rules that two people add to the never-share list hold together, and nobod
 })
 
 test('a project that two people rename at once has one name, and no clash of it', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Names', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Names', { 'a.txt': 'a' }, 'Ann', 'Bob')
   const renamed = (name: string) => JSON.stringify({ name }, null, 2)
   ann.write('.velloran.json', renamed('two'))
   await save(ann, 'two')
@@ -206,7 +203,7 @@ test('a project that two people rename at once has one name, and no clash of it'
 test('a file that others let through the never-share list stays here until its person saves it by name', async () => {
   const list = '.quarnignore'
   const files = { 'a.txt': 'a', [list]: 'offer*\ndrafts/\n' }
-  const [ann, bob] = (await sharedProject(cloud, 'Opened', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Opened', files, 'Ann', 'Bob')
   ann.write('offer.txt', 'hers')
   ann.write('drafts/b.txt', 'hers')
   for (const shorter of ['offer*\n', 'offer*\n!offer.txt\n']) {
@@ -225,7 +222,7 @@ test('a file that others let through the never-share list stays here until its p
 })
 
 test('what somebody wrote into the folder of another project stays here when others end its link', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Ended', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Ended', { 'a.txt': 'a' }, 'Ann', 'Bob')
   const inner = await ann.does(() => hostedProject(cloud, ann, 'Inner', { 'plan.txt': 'plan' }, { publicLink: true }))
   expect(await ann.does(root => addProjectLink(root, 'notes', inner.id))).toMatchObject({ ok: true })
   await save(ann, 'linked')
@@ -252,7 +249,7 @@ test.each([
   ['that they put together with theirs', 'his', (root: string) => resolveThree(root, '.quarnignore')],
 ])('a version of the never-share list %s sends nobody a private file', async (_, whose, chooses) => {
   const files = { 'a.txt': 'a', '.quarnignore': 'private/\n', '.claude/settings.json': '{}' }
-  const [ann, bob] = (await sharedProject(cloud, `Lists ${_}`, files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, `Lists ${_}`, files, 'Ann', 'Bob')
   ann.write('private/diary.txt', 'for nobody')
   const whoId = whose === 'hers' ? ann.does(myIdentityIds)[0] : 'his'
   const at = '.velloran/versions/x'
@@ -276,7 +273,7 @@ test.each([
 
 test('what their own version of the never-share list kept at home stays there once others have settled it', async () => {
   const files = { 'a.txt': 'a', '.quarnignore': 'secret*\n' }
-  const [ann, bob] = (await sharedProject(cloud, 'Settled', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Settled', files, 'Ann', 'Bob')
   bob.write('.quarnignore', '')
   ann.write('.quarnignore', 'secret*\nmore/\n')
   for (const one of [bob, ann]) await save(one, 'rules')
@@ -294,7 +291,7 @@ test.each(['kept', 'other'] as const)(
   'what either version of the never-share list keeps out reaches nobody, also once "%s" settled it',
   async choice => {
     const files = { 'a.txt': 'a', '.quarnignore': '*.log\n' }
-    const [ann, bob] = (await sharedProject(cloud, `Both ${choice}`, files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+    const [ann, bob] = await sharedProject(cloud, `Both ${choice}`, files, 'Ann', 'Bob')
     const hidden = ['hers/ann.txt', 'his/ann.txt', 'hers/bob.txt', 'his/bob.txt']
     const reached = () => [...hidden.slice(0, 2).map(bob.read), ...hidden.slice(2).map(ann.read)]
     const exchange = async (text: string) => {
@@ -326,7 +323,7 @@ test.each(['kept', 'other'] as const)(
 
 test('a never-share list that wins over their own sends nobody a private file', async () => {
   const files = { 'a.txt': 'a', '.quarnignore': 'private/\n' }
-  const [ann, bob] = (await sharedProject(cloud, 'Lists', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Lists', files, 'Ann', 'Bob')
   ann.write('private/diary.txt', 'for nobody')
   ann.write('.quarnignore', 'private/\nmore/\n')
   bob.write('.quarnignore', '')
@@ -341,7 +338,7 @@ test('a never-share list that wins over their own sends nobody a private file', 
 })
 
 test('what every copy reads stays what it is, so that both versions of a clash reach everybody', async () => {
-  const [, bob] = (await sharedProject(cloud, 'Places', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [, bob] = await sharedProject(cloud, 'Places', { 'a.txt': 'a' }, 'Ann', 'Bob')
   const inner = await bob.does(() => hostedProject(cloud, bob, 'Inlist', { 'plan.txt': 'plan' }, { publicLink: true }))
   for (const folder of ['.quarnignore', '.velloran/versions'])
     expect(await bob.does(root => addProjectLink(root, folder, inner.id))).toMatchObject({ ok: false })
@@ -351,7 +348,7 @@ test('what every copy reads stays what it is, so that both versions of a clash r
 })
 
 test('what programs obey is told of where it comes by a link of somebody else, too', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Obeys', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Obeys', { 'a.txt': 'a' }, 'Ann', 'Bob')
   const files = { 'settings.json': '{"hooks":{}}' }
   const inner = await bob.does(() => hostedProject(cloud, bob, 'Hooks', files, { publicLink: true }))
   expect(await bob.does(root => addProjectLink(root, '.claude', inner.id))).toMatchObject({ ok: true })
@@ -376,7 +373,7 @@ test.each([
   'a folder that somebody stopped sharing keeps no save from them, although others changed a file in it: %s',
   async (name, does) => {
     const files = { 'a.txt': 'a', 'own/a.txt': 'shared once', 'own/b.txt': 'b' }
-    const [ann, bob] = (await sharedProject(cloud, name, files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+    const [ann, bob] = await sharedProject(cloud, name, files, 'Ann', 'Bob')
     bob.write('own/a.txt', 'by bob')
     await save(bob, 'bob edits')
     ann.write('own/a.txt', 'hers alone')
@@ -398,7 +395,7 @@ test.each([
 ])(
   'what somebody keeps to themself stops nothing and is not shared, although others share a file of that name: %s',
   async (name, hers, does, after) => {
-    const [ann, bob] = (await sharedProject(cloud, name, { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+    const [ann, bob] = await sharedProject(cloud, name, { 'a.txt': 'a' }, 'Ann', 'Bob')
     ann.write('.quarnignore', 'own.cfg\n')
     ann.write('x/own.cfg', hers)
     if (does === pushNow) expect(await ann.does(root => saveNow(root, 'hers'))).toMatchObject({ ok: true })
@@ -429,7 +426,7 @@ test.each([
 test.skipIf(process.platform === 'win32')(
   'what one keeps to oneself under a name that no view can leave out stops getting',
   async () => {
-    const [ann, bob] = (await sharedProject(cloud, 'Odd', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+    const [ann, bob] = await sharedProject(cloud, 'Odd', { 'a.txt': 'a' }, 'Ann', 'Bob')
     ann.write('.quarnignore', '*.cfg\n')
     ann.write('own\\a.cfg', 'hers')
     bob.write('own\\a.cfg', 'by bob')
@@ -443,7 +440,7 @@ test.each([
   ['goes to', switchBranch],
   ['merges', mergeBranch],
 ])('nor does it when somebody %s a branch that has such a file', async (name, does) => {
-  const [ann, bob] = (await sharedProject(cloud, name, { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, name, { 'a.txt': 'a' }, 'Ann', 'Bob')
   ann.write('.quarnignore', 'own.cfg\n')
   ann.write('own.cfg', 'hers')
   await save(ann, 'a rule')
@@ -466,7 +463,7 @@ test.each([
   ['that others took back meanwhile still keeps what was here', '*.tmp\nown.cfg\n', '*.tmp\n', '*.tmp\n'],
 ])('a never-share rule %s when the list comes back into view', async (name, first, bobs, after) => {
   const files = { 'a.txt': 'a', '.quarnignore': first }
-  const [ann, bob] = (await sharedProject(cloud, name.slice(0, 9), files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, name.slice(0, 9), files, 'Ann', 'Bob')
   expect(await ann.does(root => sparseSet(root, { mode: 'keep', set: ['a.txt'] }))).toMatchObject({ ok: true })
   ann.write('.quarnignore', '*.tmp\nown.cfg\n')
   ann.write('own.cfg', 'hers')
@@ -520,7 +517,7 @@ test('who settled a clash is named for what they chose, though they saved more a
 })
 
 test('a save that came along with a merge is brought back by its id: its number is that of another save here', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Sides', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Sides', { 'a.txt': 'a' }, 'Ann', 'Bob')
   ann.write('a.txt', 'by ann')
   await save(ann, 'ann')
   bob.write('b.txt', 'by bob')
@@ -538,7 +535,7 @@ test('what somebody chose while a third version came is called theirs', async ()
   const people = await sharedProject(cloud, 'Three', { 'a.txt': FIRST }, 'Cay', 'Ann', 'Bob')
   for (const copy of people) copy.write('a.txt', `by ${copy.name}\n`)
   for (const copy of people) await save(copy, copy.name)
-  const [, ann, bob] = people as [SharedCopy, SharedCopy, SharedCopy]
+  const [, ann, bob] = people
   const error = expect.stringContaining('two versions wait again: a.txt')
   expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'mine'))).toMatchObject({ ok: false, error })
   await sync(bob)
@@ -598,7 +595,7 @@ test.each([
 
 /** Ann's version is kept at the path of `a.txt`, and Bob sees his own there. */
 async function clashing(name: string): Promise<[SharedCopy, SharedCopy]> {
-  const [ann, bob] = (await sharedProject(cloud, name, { 'a.txt': FIRST }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, name, { 'a.txt': FIRST }, 'Ann', 'Bob')
   ann.write('a.txt', ANNS)
   bob.write('a.txt', BOBS)
   await save(ann, 'ann edits')

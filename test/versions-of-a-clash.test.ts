@@ -69,11 +69,7 @@ test('whichever version of a clash somebody looks at, everybody ends with the te
     }),
   )
   const files = Object.fromEntries(cases.map(({ path }) => [path, 'first']))
-  const [ann, bob, cy] = (await sharedProject(cloud, 'Deeds', files, 'Ann', 'Bob', 'Cy')) as SharedCopy[] as [
-    SharedCopy,
-    SharedCopy,
-    SharedCopy,
-  ]
+  const [ann, bob, cy] = await sharedProject(cloud, 'Deeds', files, 'Ann', 'Bob', 'Cy')
   const first = (await bob.does(readPositionNow))!.revision
   for (const { path } of cases) {
     ann.write(path, 'ann')
@@ -111,10 +107,7 @@ test('whichever version of a clash somebody looks at, everybody ends with the te
 })
 
 test('a clash that one looks at from an earlier save is still settled by one’s own text', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Earlier', { 'a.txt': 'first' }, 'Ann', 'Bob')) as [
-    SharedCopy,
-    SharedCopy,
-  ]
+  const [ann, bob] = await sharedProject(cloud, 'Earlier', { 'a.txt': 'first' }, 'Ann', 'Bob')
   ann.write('a.txt', 'ann')
   bob.write('a.txt', 'bob')
   await save(ann)
@@ -135,7 +128,7 @@ test.each(['a save', 'getting up to date'])(
   'what somebody types on an earlier save into their version of a clash that was settled since lies beside the file after %s',
   async first => {
     const copies = await sharedProject(cloud, `Typed${first.length}`, { 'a.txt': 'first' }, 'Ann', 'Bob')
-    const [ann, bob] = copies as [SharedCopy, SharedCopy]
+    const [ann, bob] = copies
     ann.write('a.txt', 'ann')
     bob.write('a.txt', 'bob')
     await save(ann)
@@ -156,7 +149,7 @@ test.each(['a save', 'getting up to date'])(
 
 test('a folder that others put in a clashing file’s place stays, and the file finds one beside it', async () => {
   const copies = await sharedProject(cloud, 'Folder', { 'a.txt': 'first' }, 'Ann', 'Bob')
-  const [ann, bob] = copies as [SharedCopy, SharedCopy]
+  const [ann, bob] = copies
   const first = (await bob.does(readPositionNow))!.revision
   ann.write('a.txt', 'second')
   await save(ann)
@@ -182,10 +175,7 @@ test('a folder that others put in a clashing file’s place stays, and the file 
 })
 
 test('a folder put in the place of the version shown is saved, and meets the file that somebody else kept there', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Place', { 'a.txt': 'first' }, 'Ann', 'Bob')) as [
-    SharedCopy,
-    SharedCopy,
-  ]
+  const [ann, bob] = await sharedProject(cloud, 'Place', { 'a.txt': 'first' }, 'Ann', 'Bob')
   ann.write('a.txt', 'ann')
   bob.write('a.txt', 'bob')
   for (const copy of [ann, bob]) await save(copy)
@@ -207,7 +197,7 @@ test.each(['this copy', 'the vault'])(
   'who changed a file at two computers sees at each what they wrote there, merged by %s',
   async merger => {
     const copies = await sharedProject(cloud, `Two ${merger}`, { 'a.txt': 'first' }, 'Bob', 'Bob')
-    const [desk, train] = copies as [SharedCopy, SharedCopy]
+    const [desk, train] = copies
     desk.write('a.txt', 'at the desk')
     await save(desk)
     train.write('a.txt', 'on the train')
@@ -233,10 +223,7 @@ test.each([
   ['settled by his own text', 'mine'],
   ['settled by hers', 'theirs'],
 ] as const)('a version that two people change where it is shown is %s, without marked lines', async (_, choice) => {
-  const [ann, bob] = (await sharedProject(cloud, `Twice ${choice}`, { 'a.txt': 'first\n' }, 'Ann', 'Bob')) as [
-    SharedCopy,
-    SharedCopy,
-  ]
+  const [ann, bob] = await sharedProject(cloud, `Twice ${choice}`, { 'a.txt': 'first\n' }, 'Ann', 'Bob')
   ann.write('a.txt', 'ann\n')
   bob.write('a.txt', 'bob\n')
   await save(ann)

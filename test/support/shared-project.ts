@@ -18,13 +18,15 @@ export type SharedCopy = Person & {
   read(path: string): string | null
 }
 
+type CopyOfEach<People extends string[]> = { [Index in keyof People]: SharedCopy }
+
 /** A project in the cloud with a copy for each of these people; all of them may write to it. */
-export async function sharedProject(
+export async function sharedProject<People extends string[]>(
   cloud: TestCloud,
   name: string,
   files: Record<string, string>,
-  ...people: string[]
-): Promise<SharedCopy[]> {
+  ...people: People
+): Promise<CopyOfEach<People>> {
   const members = people.map(person => member(cloud, person))
   return copiesFor(
     members,
@@ -34,12 +36,12 @@ export async function sharedProject(
 }
 
 /** The same in a team of theirs, whose board all of them read. */
-export async function teamProject(
+export async function teamProject<People extends string[]>(
   cloud: TestCloud,
   name: string,
   files: Record<string, string>,
-  ...people: string[]
-): Promise<SharedCopy[]> {
+  ...people: People
+): Promise<CopyOfEach<People>> {
   const members = people.map(person => member(cloud, person))
   const team = cloud.team(
     name,
@@ -48,11 +50,11 @@ export async function teamProject(
   return copiesFor(members, await hostedProject(cloud, members[0]!, name, files, { team, publicLink: true }))
 }
 
-async function copiesFor(
+async function copiesFor<People extends string[]>(
   [owner, ...others]: Person[],
   project: HostedProject,
   share?: (project: HostedProject, email: string) => void,
-): Promise<SharedCopy[]> {
+): Promise<CopyOfEach<People>> {
   const { folder: root, url } = project
   const copies = [sharedCopy(owner!, root)]
   for (const person of others) {
@@ -62,7 +64,7 @@ async function copiesFor(
     expect(clone, JSON.stringify(clone)).toMatchObject({ ok: true })
     copies.push(sharedCopy(person, clone.ok ? clone.path : ''))
   }
-  return copies
+  return copies as CopyOfEach<People>
 }
 
 function emailOf(person: string): string {

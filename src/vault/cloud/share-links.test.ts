@@ -18,7 +18,7 @@ let link = ''
 let id = ''
 
 beforeAll(async () => {
-  ;[ann] = (await sharedProject(cloud, 'Linked', FILES, 'Ann')) as [SharedCopy]
+  ;[ann] = await sharedProject(cloud, 'Linked', FILES, 'Ann')
   link = shareLink(slugFor(ann.root))
   id = repoIdOf(ann.root)!
 })

@@ -5,7 +5,7 @@ import { startCloud } from '../../../test/support/cloud.ts'
 import { copyFolder } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
-import { type SharedCopy, sharedProject } from '../../../test/support/shared-project.ts'
+import { sharedProject } from '../../../test/support/shared-project.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { saveNow } from '../copy/saves/asked-saves.ts'
@@ -48,7 +48,7 @@ test.each([
   ...WAYS_ON.map(([name, goesOn]) => [`${name}, with one deleted file`, goesOn, ['1', '1', '1']] as const),
 ])('newer files beside an older history are no edits of anybody: the copy %s', async (_, goesOn, texts) => {
   const [first, second, third] = texts
-  const [cai, dan] = (await sharedProject(cloud, 'Plans', { a: first }, 'Cai', 'Dan')) as [SharedCopy, SharedCopy]
+  const [cai, dan] = await sharedProject(cloud, 'Plans', { a: first }, 'Cai', 'Dan')
   const send = async (text: string) => {
     dan.write('a', text)
     expect(await dan.does(root => saveNow(root))).toMatchObject({ saved: true })

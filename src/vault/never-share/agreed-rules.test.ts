@@ -99,7 +99,7 @@ test('rules that a full disk keeps out of the list hold on, and are back when th
 })
 
 test('a sync that fails half way takes no rule off the list', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Plans', { a: 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Plans', { a: 'a' }, 'Ann', 'Bob')
   const send = async (copy: SharedCopy) => {
     expect(await copy.does(root => saveNow(root, 'edits'))).toMatchObject({ saved: true })
     expect(await copy.does(pushNow)).toMatchObject({ ok: true })

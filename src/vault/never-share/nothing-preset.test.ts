@@ -18,7 +18,7 @@ beforeAll(() => {
 })
 
 test('nobody can have the keys on other computers sent by changing what the project shares', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Site', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Site', { 'a.txt': 'a' }, 'Ann', 'Bob')
   const save = async (copy: SharedCopy) => {
     expect(await copy.does(root => saveNow(root, 'edits'))).toMatchObject({ saved: true })
     expect(await copy.does(pushNow)).toMatchObject({ ok: true })

@@ -16,7 +16,7 @@ let ann: SharedCopy
 let id = ''
 
 beforeAll(async () => {
-  ;[ann] = (await sharedProject(cloud, 'Asked', { 'a.txt': 'one\n' }, 'Ann')) as [SharedCopy]
+  ;[ann] = await sharedProject(cloud, 'Asked', { 'a.txt': 'one\n' }, 'Ann')
   id = repoIdOf(ann.root)!
 })
 beforeEach(() => ann.does(() => cloud.clear()))

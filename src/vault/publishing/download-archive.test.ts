@@ -15,7 +15,7 @@ let ann: SharedCopy
 let link = ''
 
 beforeAll(async () => {
-  ;[ann] = (await sharedProject(cloud, 'Linked', FILES, 'Ann')) as [SharedCopy]
+  ;[ann] = await sharedProject(cloud, 'Linked', FILES, 'Ann')
   link = shareLink(slugFor(ann.root))
 })
 

@@ -31,7 +31,7 @@ test.each([
   ['later', { pushes: { times: 1, whenBehind: 'later' }, landAfterMs: 500 }],
 ])('sticky words land on the save they were made for when its push is merged %s', async (_, switches) => {
   const copies = await teamProject(cloud, 'Words', { 'a.txt': 'a\n', 'b.txt': 'b\n' }, 'Ann', 'Bob')
-  const [ann, bob] = copies as [SharedCopy, SharedCopy]
+  const [ann, bob] = copies
   const saves = new Map<string, string>()
   const save = async (copy: SharedCopy, path: string) => {
     copy.write(path, `by ${copy.name}\n`)
@@ -53,7 +53,7 @@ test.each([
 })
 
 test('sticky words come on the saves that a restore, a merge and a settled clash make, and on no others', async () => {
-  const [ann, bob] = (await teamProject(cloud, 'Each', { 'a.txt': 'a\n' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await teamProject(cloud, 'Each', { 'a.txt': 'a\n' }, 'Ann', 'Bob')
   const first = (await bob.does(readPositionNow))!.revision
   bob.does(root => projectStickyTags(root, { words: ['mine'] }))
   const waiting = `${bob.root}/.quarn/velloran-save-tags-pending.json`
@@ -75,7 +75,7 @@ test('sticky words come on the saves that a restore, a merge and a settled clash
 })
 
 test('sticky words that a busy vault did not take go with the next push', async () => {
-  const [ann] = (await teamProject(cloud, 'Busy', { 'a.txt': 'a\n' }, 'Ann')) as [SharedCopy]
+  const [ann] = await teamProject(cloud, 'Busy', { 'a.txt': 'a\n' }, 'Ann')
   ann.does(root => projectStickyTags(root, { words: ['mine'] }))
   ann.write('a.txt', 'b\n')
   expect(await ann.does(root => saveNow(root, 'b'))).toMatchObject({ saved: true })
@@ -87,7 +87,7 @@ test('sticky words that a busy vault did not take go with the next push', async 
 })
 
 test('the words of a save that is made while others are sent are not forgotten', async () => {
-  const [ann] = (await teamProject(cloud, 'Late', { 'a.txt': 'a\n' }, 'Ann')) as [SharedCopy]
+  const [ann] = await teamProject(cloud, 'Late', { 'a.txt': 'a\n' }, 'Ann')
   ann.does(root => projectStickyTags(root, { words: ['mine'] }))
   const save = async (text: string) => {
     ann.write('a.txt', text)
@@ -110,7 +110,7 @@ test('the words of a save that is made while others are sent are not forgotten',
 })
 
 test('the words of a save that is made while another one is on its way wait for its own push', async () => {
-  const [ann] = (await teamProject(cloud, 'Next', { 'a.txt': 'a\n' }, 'Ann')) as [SharedCopy]
+  const [ann] = await teamProject(cloud, 'Next', { 'a.txt': 'a\n' }, 'Ann')
   ann.does(root => projectStickyTags(root, { words: ['mine'] }))
   const save = async (text: string) => {
     ann.write('a.txt', text)

@@ -42,7 +42,7 @@ beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
   const files = { [FILE]: 'start\n', 'a.log': 'start\n' }
-  ;[ann, bob] = (await sharedProject(cloud, 'Diary', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ;[ann, bob] = await sharedProject(cloud, 'Diary', files, 'Ann', 'Bob')
 })
 
 /** Both change the file; Bob's push then stops at the clash. */
@@ -63,7 +63,7 @@ async function clash(anns: string, bobs: string): Promise<void> {
 /** The same in a project of its own, whose second copy has the merge. */
 async function clashIn(name: string): Promise<[SharedCopy, SharedCopy]> {
   const copies = await sharedProject(cloud, name, { [FILE]: 'start\n' }, 'Ann', 'Bob')
-  const [a, b] = copies as [SharedCopy, SharedCopy]
+  const [a, b] = copies
   a.write(FILE, 'a\n')
   b.write(FILE, 'b\n')
   for (const copy of [a, b]) await copy.does(root => saveNow(root, 'changed'))
@@ -172,7 +172,7 @@ test.each<[string, (root: string) => Promise<unknown>]>([
 
 test('a clash that others settled stays settled, though somebody asks to settle it while a merge waits', async () => {
   const copies = await sharedProject(cloud, 'Settled', { [FILE]: 'start\n', 'c.txt': 'start\n' }, 'Ann', 'Bob')
-  const [a, b] = copies as [SharedCopy, SharedCopy]
+  const [a, b] = copies
   const bothWrite = async (path: string) => {
     for (const copy of [a, b]) {
       copy.write(path, `${copy.name}\n`)
@@ -190,10 +190,7 @@ test('a clash that others settled stays settled, though somebody asks to settle 
 })
 
 test('the same where a process was killed right after the merge, and the next save keeps both versions', async () => {
-  const [a, b] = (await sharedProject(cloud, 'Killed', { 'a.txt': 'start\n' }, 'Ann', 'Bob')) as [
-    SharedCopy,
-    SharedCopy,
-  ]
+  const [a, b] = await sharedProject(cloud, 'Killed', { 'a.txt': 'start\n' }, 'Ann', 'Bob')
   for (const copy of [a, b]) {
     copy.write('a.txt', `${copy.name}\n`)
     await copy.does(root => saveNow(root, 'changed'))
@@ -256,7 +253,7 @@ test('a version is never set aside where the never-share list would keep it out 
 
 test('a branch that others deleted while its merge waited counts as sent once the merge is', async () => {
   const copies = await sharedProject(cloud, 'Gone', { [FILE]: 'start\n' }, 'Ann', 'Bob')
-  const [a, b] = copies as [SharedCopy, SharedCopy]
+  const [a, b] = copies
   const saved = async (text: string) => {
     b.write(FILE, text)
     expect(await b.does(root => saveNow(root, text))).toMatchObject({ saved: true })

@@ -24,7 +24,7 @@ beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
   const files = { 'a.txt': 'start\n', 'b.txt': 'start\n', [UNSAFE]: 'start\n' }
-  ;[ann] = (await sharedProject(cloud, 'Draft', files, 'Ann')) as [SharedCopy]
+  ;[ann] = await sharedProject(cloud, 'Draft', files, 'Ann')
 })
 
 /** Saves files on a new branch, and others on main, where the copy ends. */

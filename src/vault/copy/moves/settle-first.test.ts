@@ -31,7 +31,7 @@ beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
   const files = { 'a.txt': 'start\n', 'b.txt': 'start\n' }
-  ;[ann, bob] = (await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ;[ann, bob] = await sharedProject(cloud, 'Plans', files, 'Ann', 'Bob')
   ann.write('a.txt', "ann's\n")
   ann.write('b.txt', "ann's\n")
   await ann.does(root => saveNow(root, 'by ann'))

@@ -21,7 +21,7 @@ let link = ''
 
 beforeAll(async () => {
   const files = { 'a.txt': 'one\n', 'docs/b.txt': 'two\n', 'art/c.txt': 'three\n' }
-  ;[ann] = (await sharedProject(cloud, 'Taken', files, 'Ann')) as [SharedCopy]
+  ;[ann] = await sharedProject(cloud, 'Taken', files, 'Ann')
   link = shareLink(slugFor(ann.root))
   ann.write('later.txt', 'later\n')
   expect(await saveNow(ann.root, 'later')).toMatchObject({ ok: true })

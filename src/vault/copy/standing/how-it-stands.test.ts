@@ -21,10 +21,7 @@ let bob: SharedCopy
 beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_MIN_FREE_BYTES: '0' })
   startVault()
-  ;[ann, bob] = (await sharedProject(cloud, 'Plans', { a: '1', 'raw/b': '1' }, 'Ann', 'Bob')) as [
-    SharedCopy,
-    SharedCopy,
-  ]
+  ;[ann, bob] = await sharedProject(cloud, 'Plans', { a: '1', 'raw/b': '1' }, 'Ann', 'Bob')
 })
 
 const all = () => howItStands(ann.root, 'older', 'merge', 'clashes', 'unsent', 'outside', 'cloud')

@@ -31,7 +31,7 @@ test.each<[string, (root: string) => unknown, string]>([
   ['brings it back for everybody', root => bringBackNow(root, ['a.txt']), 'new'],
 ])('whose save brings erased text back is led on, and %s', async (how, lead, theirs) => {
   const copies = await sharedProject(cloud, how, { 'a.txt': `first ${how}`, 'b.txt': 'b' }, 'Ann', 'Bob')
-  const [ann, bob] = copies as [SharedCopy, SharedCopy]
+  const [ann, bob] = copies
   const first = (await bob.does(readPositionNow))!.revision
   const send = async (copy: SharedCopy, text: string) => {
     copy.write('a.txt', text)

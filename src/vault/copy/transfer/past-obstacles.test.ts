@@ -67,7 +67,7 @@ test.each(cases)('%s is no obstacle to %s', async (obstacle, move) => {
   const { before, branch, go } = MOVES[move]!
   const name = `${cases.findIndex(one => one[0] === obstacle && one[1] === move)}`
   const files = before ? { ...THERE, 'own.cfg': 'bob' } : HERE
-  const [ann, bob] = (await sharedProject(cloud, name, files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, name, files, 'Ann', 'Bob')
   const saveHere = () => ann.does(async root => (await readPositionNow(root))!.revision)
   const first = await saveHere()
   if (branch) {
@@ -90,7 +90,7 @@ test.each(cases)('%s is no obstacle to %s', async (obstacle, move) => {
 })
 
 test('whoever went back keeps to themselves what others share since, and saves there', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'back', HERE, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'back', HERE, 'Ann', 'Bob')
   const first = (await ann.does(readPositionNow))!.revision
   ann.write('.quarnignore', '*.tmp\nown.cfg\n')
   ann.write('own.cfg', 'hers')

@@ -46,7 +46,7 @@ let written = 0
 beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
-  ;[ann, bob] = (await sharedProject(cloud, 'Plans', { 'a.txt': 'a\n' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ;[ann, bob] = await sharedProject(cloud, 'Plans', { 'a.txt': 'a\n' }, 'Ann', 'Bob')
   // What is sent and saved by itself after a while would come between the steps of a test that takes longer.
   pushOwed.clear()
   for (const { root } of [ann, bob]) stopWatcher(root)
@@ -350,7 +350,7 @@ test.each<[string, (root: string) => Promise<object>]>([
   ['deleted', root => uninstallLocal(root)],
   ['published anew', root => republishFresh(root, { fresh: true })],
 ])('a copy whose saves are being sent is %s once they are there', async (what, change) => {
-  const [eva] = (await sharedProject(cloud, what, { 'a.txt': 'a' }, 'Eva')) as [SharedCopy]
+  const [eva] = await sharedProject(cloud, what, { 'a.txt': 'a' }, 'Eva')
   await save(eva, 'a.txt')
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const pushing = eva.does(pushNow)

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
-import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { sharedProject } from '../../../../test/support/shared-project.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { saveNow } from '../../copy/saves/asked-saves.ts'
 import { pushNow } from '../../copy/transfer/push-now.ts'
@@ -16,7 +16,7 @@ test('the cloud tells what a save changed, and gives a file as it was then', asy
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
   const files = { 'docs/read me.txt': 'one\n', 'b.txt': 'one\n' }
-  const [ann] = (await sharedProject(cloud, 'Plans', files, 'Ann')) as [SharedCopy]
+  const [ann] = await sharedProject(cloud, 'Plans', files, 'Ann')
   ann.write('docs/read me.txt', 'two\n')
   ann.write('c.txt', 'new\n')
   rmSync(join(ann.root, 'b.txt'))

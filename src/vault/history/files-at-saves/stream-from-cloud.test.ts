@@ -18,7 +18,7 @@ let first = ''
 
 beforeAll(async () => {
   const files = { [FILM]: 'film\n', 'docs/a.txt': 'a\n', 'docs/b.txt': 'b\n', 'docs/c/d.txt': 'd\n' }
-  ;[ann] = (await sharedProject(cloud, 'Media', files, 'Ann')) as [SharedCopy]
+  ;[ann] = await sharedProject(cloud, 'Media', files, 'Ann')
   root = ann.root
   first = (await readPosition(root))!.revision
   ann.write('later.txt', 'later\n')

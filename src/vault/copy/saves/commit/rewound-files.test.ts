@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../../test/support/cloud.ts'
 import { engineCopy, vaultToken } from '../../../../../test/support/engine.ts'
 import { RESIDENT_ENGINE } from '../../../../../test/support/real-copy.ts'
-import { type SharedCopy, sharedProject } from '../../../../../test/support/shared-project.ts'
+import { sharedProject } from '../../../../../test/support/shared-project.ts'
 import { repoIdAt } from '../../../engine/vault-paths.ts'
 import { startVault } from '../../../start.ts'
 import { syncNow } from '../../moves/pull.ts'
@@ -19,7 +19,7 @@ beforeAll(() => {
 })
 
 test('a file that others save at the place of a secret does not have the secret saved', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Site', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const [ann, bob] = await sharedProject(cloud, 'Site', { 'a.txt': 'a' }, 'Ann', 'Bob')
   bob.write('.env', 'TOKEN=bobs\n')
   // Ann's engine is told of no never-share list.
   for (const list of ['.quarnignore', '.quarn/ignore']) rmSync(join(ann.root, list), { force: true })
