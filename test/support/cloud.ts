@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll } from 'vitest'
+import { afterAll, expect } from 'vitest'
 import { accountByEmail, makeAccount } from '../../stand-ins/cloud/accounts.ts'
 import { type CloudState, openCloudState } from '../../stand-ins/cloud/cloud-state.ts'
 import { projectAt, projectsCalled, shareProject } from '../../stand-ins/cloud/projects.ts'
@@ -48,6 +48,8 @@ export type TestCloud = {
   rule(rule: Record<string, unknown>): Promise<void>
   switches(switches: Record<string, unknown>): Promise<void>
   change(change: string, fields: Record<string, unknown>): Promise<void>
+  /** Waits until a push stands before the vault, which a rule keeps waiting. */
+  pushHeld(): Promise<void>
   /** Ends the rules, and has the requests go on that they keep waiting. */
   goOn(): Promise<void>
   /** Undoes what rules and switches force, and forgets the requests seen. */
@@ -115,6 +117,8 @@ export async function startCloud(): Promise<TestCloud> {
     return answer
   }
 
+  const requests = async () => (await control('requests')).requests as SeenRequest[]
+
   afterAll(kill)
   await start()
   return {
@@ -149,9 +153,11 @@ export async function startCloud(): Promise<TestCloud> {
     rule: async rule => void (await control('rules', rule)),
     switches: async switches => void (await control('switches', switches)),
     change: async (change, fields) => void (await control(`change/${change}`, fields)),
+    pushHeld: () =>
+      expect.poll(requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') })),
     goOn: async () => void (await control('go-on', {})),
     clear: async () => void (await control('clear', {})),
-    requests: async () => (await control('requests')).requests as SeenRequest[],
+    requests,
     kill,
     start,
   }

@@ -249,7 +249,7 @@ test('what waits for its turn to be sent stays here once somebody disconnects th
   await cloud.clear()
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const sending = save('sent\n')
-  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  await cloud.pushHeld()
   await save('not sent yet\n')
   const waiting = pushNow(folder)
   await wait(500)

@@ -120,7 +120,7 @@ test('the words of a save that is made while another one is on its way wait for 
   await cloud.clear()
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const pushing = ann.does(pushNow)
-  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  await cloud.pushHeld()
   await save('c')
   await cloud.goOn()
   expect(await pushing).toMatchObject({ ok: true })

@@ -209,7 +209,7 @@ test('whoever saves while a vault keeps a push waiting does not wait, and that s
   await save(ann, 'ann.txt')
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const pushing = ann.does(pushNow)
-  await heldAtVault()
+  await cloud.pushHeld()
   await save(ann, 'ann.txt')
   await cloud.goOn()
   expect(await pushing).toMatchObject({ ok: true, pushed: 1 })
@@ -228,7 +228,7 @@ test.each<[string, (root: string) => Promise<unknown>]>([
   await cloud.clear()
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const sending = ann.does(send)
-  await heldAtVault()
+  await cloud.pushHeld()
   ann.write('ann.txt', 'meanwhile\n')
   expect(await ann.does(root => saveNow(root))).toMatchObject({
     saved: true,
@@ -248,7 +248,7 @@ test('a save made after somebody switched sending off stays here, also while an 
   await cloud.clear()
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const sending = save(ann, 'ann.txt')
-  await heldAtVault()
+  await cloud.pushHeld()
   ann.does(root => setAutoPush(root, false))
   await save(ann, 'ann.txt')
   await cloud.goOn()
@@ -266,11 +266,6 @@ async function sentByItself(): Promise<void> {
   await expect.poll(tried).toBeNull()
 }
 
-/** Waits until a push stands before the vault, which keeps it waiting. */
-async function heldAtVault(): Promise<void> {
-  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
-}
-
 test('whoever goes to an earlier save while their saves are sent is left there', async () => {
   const earlier = (await ann.does(readPositionNow))!.revision
   await save(ann, 'ann.txt')
@@ -279,7 +274,7 @@ test('whoever goes to an earlier save while their saves are sent is left there',
   await cloud.clear()
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const pushing = ann.does(pushNow)
-  await heldAtVault()
+  await cloud.pushHeld()
   expect(await ann.does(root => restoreVersion(root, earlier))).toEqual({ ok: true })
   await cloud.goOn()
   expect(await pushing).toMatchObject({ ok: true, outcome: 'fast-forwarded' })
@@ -307,7 +302,7 @@ test('what waits for a branch that its person left keeps nothing from coming to 
   await cloud.switches({ pushes: { times: 1, whenBehind: 'later' }, landAfterMs: null })
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const pushing = ann.does(pushNow)
-  await heldAtVault()
+  await cloud.pushHeld()
   expect(await ann.does(root => switchBranch(root, 'aside'))).toMatchObject({ ok: true })
   await cloud.goOn()
   expect(await pushing).toMatchObject({ ok: true, accepted: true })
@@ -338,7 +333,7 @@ test('whoever saves while a text that came back is sent does not wait', async ()
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   let isSent = false
   const restoring = ann.does(root => restoreFile(root, 'a.txt', earlier)).finally(() => (isSent = true))
-  await heldAtVault()
+  await cloud.pushHeld()
   await save(ann, 'ann.txt')
   expect(isSent).toBe(false)
   await cloud.goOn()
@@ -354,7 +349,7 @@ test.each<[string, (root: string) => Promise<object>]>([
   await save(eva, 'a.txt')
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const pushing = eva.does(pushNow)
-  await heldAtVault()
+  await cloud.pushHeld()
   const changing = eva.does(change)
   await wait(1000)
   await cloud.goOn()
@@ -382,7 +377,7 @@ test('a clash that is settled while saves are sent is sent after them', async ()
   await cloud.clear()
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const pushing = ann.does(pushNow)
-  await heldAtVault()
+  await cloud.pushHeld()
   expect(await ann.does(root => settleSuperposition(root, ['both.txt'], 'kept'))).toMatchObject({ pushed: false })
   await cloud.goOn()
   expect(await pushing).toMatchObject({ ok: true, pushed: 1 })
@@ -411,7 +406,7 @@ test('a save that is on its way when its person goes to another branch does not 
   ann.does(root => setAutoPush(root, true))
   await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
   const saving = save(ann, 'ann.txt')
-  await heldAtVault()
+  await cloud.pushHeld()
   expect(await ann.does(root => switchBranch(root, 'apart'))).toMatchObject({ ok: true })
   expect(await ann.does(unsentBranches)).toEqual([{ name: 'main' }])
   await cloud.goOn()
