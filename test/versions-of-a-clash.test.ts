@@ -40,6 +40,16 @@ async function get(...copies: SharedCopy[]): Promise<void> {
   for (const copy of copies) expect(await copy.does(root => syncNow(root))).toMatchObject(done)
 }
 
+/** A project whose a.txt Ann and Bob have each written, so that it is in two versions. */
+async function inTwoVersions(name: string): Promise<[SharedCopy, SharedCopy]> {
+  const [ann, bob] = await sharedProject(cloud, name, { 'a.txt': 'first' }, 'Ann', 'Bob')
+  ann.write('a.txt', 'ann')
+  bob.write('a.txt', 'bob')
+  await save(ann)
+  await save(bob)
+  return [ann, bob]
+}
+
 const settle = (choice: SettleChoice) => (root: string, path: string) => settleSuperposition(root, [path], choice)
 
 /** What Bob does with a file of which Ann's version is everybody's, and what he and the others see since. */
@@ -107,11 +117,7 @@ test('whichever version of a clash somebody looks at, everybody ends with the te
 })
 
 test('a clash that one looks at from an earlier save is still settled by one’s own text', async () => {
-  const [ann, bob] = await sharedProject(cloud, 'Earlier', { 'a.txt': 'first' }, 'Ann', 'Bob')
-  ann.write('a.txt', 'ann')
-  bob.write('a.txt', 'bob')
-  await save(ann)
-  await save(bob)
+  const [ann, bob] = await inTwoVersions('Earlier')
   const clashing = (await bob.does(readPositionNow))!.revision
   bob.write('b.txt', 'b')
   await save(bob)
@@ -127,12 +133,7 @@ test('a clash that one looks at from an earlier save is still settled by one’s
 test.each(['a save', 'getting up to date'])(
   'what somebody types on an earlier save into their version of a clash that was settled since lies beside the file after %s',
   async first => {
-    const copies = await sharedProject(cloud, `Typed${first.length}`, { 'a.txt': 'first' }, 'Ann', 'Bob')
-    const [ann, bob] = copies
-    ann.write('a.txt', 'ann')
-    bob.write('a.txt', 'bob')
-    await save(ann)
-    await save(bob)
+    const [ann, bob] = await inTwoVersions(`Typed${first.length}`)
     const clashing = (await bob.does(readPositionNow))!.revision
     await get(ann)
     expect(await ann.does(root => settleSuperposition(root, [], 'kept'))).toMatchObject(done)
@@ -143,7 +144,7 @@ test.each(['a save', 'getting up to date'])(
     if (first !== 'a save') await get(bob)
     await save(bob)
     await get(ann)
-    for (const copy of copies) expect(['a.txt', 'a~bob.txt'].map(copy.read)).toEqual(['ann', 'bob goes on'])
+    for (const copy of [ann, bob]) expect(['a.txt', 'a~bob.txt'].map(copy.read)).toEqual(['ann', 'bob goes on'])
   },
 )
 
@@ -175,10 +176,7 @@ test('a folder that others put in a clashing file’s place stays, and the file 
 })
 
 test('a folder put in the place of the version shown is saved, and meets the file that somebody else kept there', async () => {
-  const [ann, bob] = await sharedProject(cloud, 'Place', { 'a.txt': 'first' }, 'Ann', 'Bob')
-  ann.write('a.txt', 'ann')
-  bob.write('a.txt', 'bob')
-  for (const copy of [ann, bob]) await save(copy)
+  const [ann, bob] = await inTwoVersions('Place')
   await get(ann)
   rmSync(join(bob.root, 'a.txt'))
   bob.write('a.txt/in it', 'in it')
