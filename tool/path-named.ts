@@ -67,7 +67,11 @@ function alikeForm(name: string, foldsCase: boolean): string {
 
 /** Whether a path is here, or was in a save: a partial copy lacks what people name. */
 export async function isKnown(root: string, path: string): Promise<boolean> {
-  if (existsSync(join(root, path)) || (await isFolder(root, path))) return true
+  return existsSync(join(root, path)) || (await isFolder(root, path)) || (await wasSaved(root, path))
+}
+
+/** Whether any save holds a file, also one that is gone since. */
+export async function wasSaved(root: string, path: string): Promise<boolean> {
   const { entries } = await fileHistoryPage(root, path, { limit: 1, gone: true, merged: true })
   return entries.length > 0
 }

@@ -1,18 +1,11 @@
 import type { Command } from 'commander'
 import { fmtSize, formatBytes } from '../../src/base/sizes.ts'
 import { firstFew } from '../../src/base/texts.ts'
-import {
-  cacheLimits,
-  dropPartialDownload,
-  fileHistoryPage,
-  partialDownloads,
-  setAsideIn,
-  warmHistory,
-} from '../../src/vault/index.ts'
+import { cacheLimits, dropPartialDownload, partialDownloads, setAsideIn, warmHistory } from '../../src/vault/index.ts'
 import { answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { wholeNumber } from '../option-values.ts'
-import { folderWords, isFolder } from '../path-named.ts'
+import { folderWords, isFolder, wasSaved } from '../path-named.ts'
 import { type Asked, inProject, projectPaths, refuseUnfound } from '../project-named.ts'
 
 type Options = { drop?: string; warm?: string; saves?: number; yes?: true }
@@ -55,8 +48,7 @@ async function keepAtHand(asked: Asked, file: string, depth: number | undefined)
   const kept = await warmHistory(asked.root, { ...(relPath && { relPath }), ...(depth && { depth }) })
   if (kept.ok && kept.warmed === 0 && relPath) {
     if (await isFolder(asked.root, relPath)) return refuse(folderWords(file))
-    const { entries } = await fileHistoryPage(asked.root, relPath, { limit: 1, gone: true, merged: true })
-    if (entries.length === 0) return refuseUnfound(asked, `no save holds ${shown(file)}`)
+    if (!(await wasSaved(asked.root, relPath))) return refuseUnfound(asked, `no save holds ${shown(file)}`)
   }
   answer(kept, ({ warmed, stopped }) => [
     warmed > 0 ? `${count(warmed, 'old version')} of ${shown(file)} more at hand` : `all of ${shown(file)} is at hand`,

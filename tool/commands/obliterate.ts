@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
-import { fileHistoryPage, obliterateFile } from '../../src/vault/index.ts'
+import { obliterateFile } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, adviseOn, answer, refuseCall, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
+import { wasSaved } from '../path-named.ts'
 import { drawProgress } from '../progress.ts'
 import { inProjectAt, projectPaths, refuseUnfound } from '../project-named.ts'
 
@@ -42,9 +43,7 @@ export function obliterate(command: Command): void {
 /** A path that the project never had: what cannot be undone is not done on half of a mistyped line. */
 async function firstUnknown(root: string, paths: string[]): Promise<string | undefined> {
   for (const path of paths) {
-    if (existsSync(join(root, path))) continue
-    const { entries } = await fileHistoryPage(root, path, { limit: 1, gone: true, merged: true })
-    if (entries.length === 0) return path
+    if (!existsSync(join(root, path)) && !(await wasSaved(root, path))) return path
   }
   return undefined
 }
