@@ -9,6 +9,8 @@ import { pathKinds } from '../src/vault/copy/files/file-hashes.ts'
 import { copyAround, hasDot } from '../src/vault/engine/vault-paths.ts'
 import { halfMadeRefusal } from '../src/vault/folders/folder-for-copy.ts'
 import { unreadHistory } from '../src/vault/history/here-else-on-vault.ts'
+import { vaultPosition } from '../src/vault/history/position.ts'
+import { saveNamed } from '../src/vault/history/save-named.ts'
 import type { ProjectRecord } from '../src/vault/projects/project-record.ts'
 import { projectsNow, whyListIsClosed } from '../src/vault/projects/projects-file.ts'
 import { nearest } from '../src/vault/rules/nearest-word.ts'
@@ -251,6 +253,13 @@ function isPathHere(word: string, around: ProjectRecord, here: string): 'surely'
 /** A command to try next: with the project if the person named it, since the current folder may lie in another one. */
 export function callFor({ named, project }: Asked, command: string, ...words: string[]): string {
   return ['quarn', command, ...(named ? [shellWord(project.name)] : []), ...words].join(' ')
+}
+
+/** The save that a command is asked for, the copy's own unless one is named. One that is not there is refused. */
+export async function saveAsked(asked: Asked, command: string, named?: string): Promise<string | undefined> {
+  const save = named ? await saveNamed(asked.root, named) : (await vaultPosition(asked.root))?.revision
+  if (!save) await refuseUnfound(asked, noSaveWords(asked, command, named))
+  return save ?? undefined
 }
 
 /** Refuses since something was not found in a copy's history; where that can't be read, it says so: both look the same. */

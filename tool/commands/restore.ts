@@ -12,7 +12,6 @@ import type { Position } from '../../src/vault/engine/history-records.ts'
 import { nameAt } from '../../src/vault/history/files-at-saves/file-history.ts'
 import { lastSaveWith } from '../../src/vault/history/files-at-saves/file-in-save.ts'
 import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
-import { saveNamed } from '../../src/vault/history/save-named.ts'
 import {
   getPaths,
   projectStatus,
@@ -30,16 +29,7 @@ import { isWithin } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { keptWords, notTakenWords } from '../left-out-words.ts'
 import { isFolder } from '../path-named.ts'
-import {
-  type Asked,
-  callFor,
-  inProjectAt,
-  noSaveWords,
-  ONE_SAVE,
-  projectPaths,
-  refuseUnfound,
-  savedPath,
-} from '../project-named.ts'
+import { type Asked, callFor, inProjectAt, ONE_SAVE, projectPaths, saveAsked, savedPath } from '../project-named.ts'
 
 type Options = { save?: string; reset?: true }
 
@@ -70,8 +60,8 @@ Examples:
         const [path] = projectPaths(asked, asked.rest.slice(0, 1))
         const named = save ?? asked.rest[1]
         if (path === undefined && named === undefined) return restoreCloudCopy(asked)
-        const signature = named ? await saveNamed(asked.root, named) : (await vaultPosition(asked.root))?.revision
-        if (!signature) return refuseUnfound(asked, noSaveWords(asked, 'restore', named))
+        const signature = await saveAsked(asked, 'restore', named)
+        if (!signature) return
         if (path !== undefined) {
           const spelled = await savedPath(asked, asked.rest[0]!, signature)
           await restorePath(asked, spelled, signature)

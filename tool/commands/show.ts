@@ -26,7 +26,6 @@ import { lastSaveWith } from '../../src/vault/history/files-at-saves/file-in-sav
 import { saveFolder } from '../../src/vault/history/files-at-saves/stream-from-cloud.ts'
 import { outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
-import { saveNamed } from '../../src/vault/history/save-named.ts'
 import { revisionFileSizes } from '../../src/vault/history/save-sizes.ts'
 import { viewRulesOf } from '../../src/vault/history/view-rules-file.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
@@ -34,15 +33,7 @@ import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { fileAtRevision, historyPage } from '../../src/vault/read-verbs.ts'
 import { advise, answer, refuse, refuseCall, rows, shown } from '../answer.ts'
 import { changedFiles } from '../changed-files.ts'
-import {
-  callFor,
-  inProjectAt,
-  noSaveWords,
-  ONE_SAVE,
-  projectPaths,
-  refuseUnfound,
-  savedPath,
-} from '../project-named.ts'
+import { callFor, inProjectAt, ONE_SAVE, projectPaths, saveAsked, savedPath } from '../project-named.ts'
 
 export function show(command: Command): void {
   command
@@ -61,8 +52,8 @@ export function show(command: Command): void {
         const [typed = '.'] = projectPaths(asked, rest.slice(0, 1))
         const named = rest[1]
         if (typed === '.' && !named) return tellFiles(await filesIn(root, ''))
-        const save = named ? await saveNamed(root, named) : (await vaultPosition(root))?.revision
-        if (!save) return refuseUnfound(asked, noSaveWords(asked, 'show', named))
+        const save = await saveAsked(asked, 'show', named)
+        if (!save) return
         if (typed === '.') return tellFiles(await filesThen(root, '', save))
         const path = await savedPath(asked, rest[0]!, save)
         const file = await fileAtRevision(root, path, save)
@@ -70,10 +61,8 @@ export function show(command: Command): void {
           const folder = await (named ? filesThen(root, path, save) : filesIn(root, path))
           if (folder.ok && folder.files.length > 0) return tellFiles(folder)
           if (!named && /^#?\d+$/.test(typed)) {
-            const then = await saveNamed(root, typed)
-            return then
-              ? tellFiles(await filesThen(root, '', then))
-              : refuseUnfound(asked, noSaveWords(asked, 'show', typed))
+            const then = await saveAsked(asked, 'show', typed)
+            return then ? tellFiles(await filesThen(root, '', then)) : undefined
           }
         }
         if (!file.ok || output || command.opts<{ json?: true }>().json) {
