@@ -100,6 +100,12 @@ export function isPublished(path: string): boolean {
   return !!recordAt(path)?.vaultAt
 }
 
+/** Whether it has one, and sends its saves there by itself. */
+export function sendsBySelf(path: string): boolean {
+  const { vaultAt, autoPush } = recordAt(path) ?? {}
+  return !!vaultAt && autoPush === true
+}
+
 export function resetForTests(): void {
   lastGood = undefined
   newerVersion = undefined

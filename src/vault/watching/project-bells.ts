@@ -17,7 +17,7 @@ import { readSaves } from '../history/read-saves.ts'
 import { localFiles } from '../never-share/local-walk.ts'
 import { goneOnVault, markRemoteGone } from '../projects/gone-on-vault.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
-import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { isPublished, projectOf, projectsNow, sendsBySelf } from '../projects/projects-file.ts'
 import { isServiceLinked } from '../service-calls/service-process.ts'
 import { applyTagRing, type Refreshed } from '../tags/refresh-tags.ts'
 import { tagIO } from '../tags/tag-link.ts'
@@ -153,7 +153,7 @@ const looks = new Map<string, NodeJS.Timeout>()
 
 /** Syncs a project that follows the vault after its news. Any number of rings during a sync cause one more. */
 export function syncOnRing(root: string, save?: string, head?: string): void {
-  if (!followsVault(root)) return
+  if (!sendsBySelf(root)) return
   const sync = syncs.get(root) ?? { running: false, again: false, latest: {}, held: 0 }
   syncs.set(root, sync)
   sync.latest = { save, head: isSaveId(head) ? head.toLowerCase() : undefined }
@@ -198,7 +198,7 @@ function lookLater(root: string, tries = 1): void {
 export async function followOnOpen(root: string, tries = 1): Promise<boolean> {
   try {
     const repository = repoIdAt(root)
-    if (!repository || !followsVault(root) || recordOf(root)?.remoteGoneAt) return false
+    if (!repository || !sendsBySelf(root) || recordOf(root)?.remoteGoneAt) return false
     const position = await readPosition(root)
     if (!position?.branchId) return false
     const branch = await vaultBranch(repository, position.branchId).catch(() => undefined)
@@ -237,10 +237,6 @@ export function noteRingBefore(root: string, ring: BellMessage): void {
   console.info(
     `[doorbell] ${root}: a ring was missed on ${name} (heard ${heard.slice(0, 12)}, this one moved from ${before.slice(0, 12)}); reading the head`,
   )
-}
-
-function followsVault(root: string): boolean {
-  return recordOf(root)?.autoPush === true && isPublished(root)
 }
 
 function recordOf(root: string): Readonly<ProjectRecord> | undefined {

@@ -3,7 +3,7 @@ import { refreshVersionCount } from '../../history/position.ts'
 import { unsavedHere } from '../../history/project-status.ts'
 import { forgetWalk } from '../../never-share/local-walk.ts'
 import { MANIFEST_FILE } from '../../projects/manifest.ts'
-import { recordAt } from '../../projects/projects-file.ts'
+import { recordAt, sendsBySelf } from '../../projects/projects-file.ts'
 import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import { runtime, runtimeOf } from '../../turns/runtime.ts'
 import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
@@ -91,8 +91,7 @@ async function besidesLeftOut(path: string): Promise<string[] | undefined> {
  * by itself also gets those of others with each. The project's new name goes with the next save of something.
  */
 async function isUntouched(path: string): Promise<boolean> {
-  const { autoPush, vaultAt } = recordAt(path) ?? {}
-  if ((autoPush && vaultAt !== undefined) || runtimeOf(path).status !== 'ready') return false
+  if (sendsBySelf(path) || runtimeOf(path).status !== 'ready') return false
   const status = await copyStatus(path)
   if (!status.ok || status.mergeWaits) return false
   return (await unsavedHere(path))?.every(({ rel }) => rel === MANIFEST_FILE) ?? false

@@ -4,7 +4,7 @@ import { pushRun } from '../../engine/output/push-output.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { formerPlaces } from '../../history/project-status.ts'
-import { isPublished, recordAt } from '../../projects/projects-file.ts'
+import { isPublished, recordAt, sendsBySelf } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
 import { vaultAnswersSoon } from '../../projects/wait-for-cloud.ts'
 import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
@@ -97,11 +97,6 @@ type Vault = { auto: boolean; reachable: boolean }
 async function vaultOf(root: string): Promise<Vault> {
   const auto = sendsBySelf(root)
   return { auto, reachable: auto && (await vaultAnswersSoon(root)) }
-}
-
-function sendsBySelf(root: string): boolean {
-  const record = recordAt(root)
-  return record?.vaultAt !== undefined && record.autoPush === true
 }
 
 /** A project that sends its saves by itself takes those of others in first. */
