@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -7,7 +6,7 @@ import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { member, startCloud, type TestCloud } from '../support/cloud.ts'
 import { copyFolder, writeAt } from '../support/folder-with.ts'
 import { isSound } from '../support/is-sound.ts'
-import { HOUSE, type Person } from '../support/person.ts'
+import { atTerminal } from '../support/quarn.ts'
 
 let cloud: TestCloud
 let ann: AtVelloran
@@ -27,12 +26,7 @@ beforeAll(async () => {
 afterAll(() => ann.close())
 
 /** Somebody at a terminal, or an AI agent, puts the project into a state that the window has no button for. */
-const quarn = (...words: string[]) => quarnAs(ann, ...words)
-const quarnAs = (who: Pick<Person, 'env'>, ...words: string[]) =>
-  execFileSync(process.execPath, [join(HOUSE, 'bin', 'quarn'), ...words], {
-    env: { ...process.env, ...who.env },
-    encoding: 'utf8',
-  })
+const quarn = (words: string) => atTerminal('Ann', ann.env).quarn(words)
 
 test('the window says where the copy stands, and leads out of it', async () => {
   const { page } = ann
@@ -40,23 +34,23 @@ test('the window says where the copy stands, and leads out of it', async () => {
   await page.sees('Save 1 file')
   await page.press('Ctrl+s')
   await page.sees('Send 1 save')
-  quarn('restore', marsh, '--save', '1', '--reset')
+  await quarn(`restore ${marsh} --save 1 --reset`)
   await page.sees('The folder is as it was in save 1. 1 file changed since.')
   await page.sees('as in save 1 of 2')
   await isSound(page)
   await page.click('Go to the newest')
   await page.sees('after save 2')
 
-  quarn('branch', marsh, 'new', 'night')
-  quarn('branch', marsh, 'switch', 'night')
+  await quarn(`branch ${marsh} new night`)
+  await quarn(`branch ${marsh} switch night`)
   writeAt(join(marsh, 'night.md'), 'The owl.\n')
-  quarn('commit', marsh, '-m', 'owl')
-  quarn('branch', marsh, 'switch', 'main')
-  quarn('push', marsh)
+  await quarn(`commit ${marsh} -m owl`)
+  await quarn(`branch ${marsh} switch main`)
+  await quarn(`push ${marsh}`)
   await page.sees('Everything sent')
-  expect(quarn('status', marsh)).not.toContain('not sent')
+  expect(await quarn(`status ${marsh}`)).not.toContain('not sent')
 
-  quarn('sparse-checkout', marsh, '--mode', 'exclude', '--set', 'raw')
+  await quarn(`sparse-checkout ${marsh} --mode exclude --set raw`)
   writeAt(join(marsh, 'raw/two.md'), 'In no save.\n')
   await page.sees('not while “raw” is switched off')
   expect(await page.text()).not.toContain('Everything is saved.')
@@ -72,8 +66,8 @@ test('the window tells of a program that was unzipped, and of a history that is 
   const program = join(marsh, 'count.sh')
   writeAt(program, 'ls\n')
   chmodSync(program, 0o755)
-  quarn('commit', marsh, '-m', 'program')
-  quarn('push', marsh)
+  await quarn(`commit ${marsh} -m program`)
+  await quarn(`push ${marsh}`)
   const [history, backup, newer] = ['.quarn', '../backup', '../newer'].map(name => join(marsh, name)) as [
     string,
     string,
@@ -85,14 +79,14 @@ test('the window tells of a program that was unzipped, and of a history that is 
   chmodSync(program, 0o644)
   await page.press('Escape')
   await page.sees('can’t be run any more')
-  quarn('commit', marsh, '-m', 'unzipped')
+  await quarn(`commit ${marsh} -m unzipped`)
   renameSync(history, newer)
   renameSync(backup, history)
   await page.sees('An older history lies in this folder')
   await isSound(page)
   renameSync(history, backup)
   renameSync(newer, history)
-  quarn('push', marsh)
+  await quarn(`push ${marsh}`)
   await page.sees('Everything sent')
   await page.press('Ctrl+,')
   await page.click('Files on this computer')
@@ -124,13 +118,14 @@ test('a new copy takes the place of one that is lost', async () => {
 test('whoever may only read is not asked to send', async () => {
   const { page } = ann
   const ben = member(cloud, 'Ben')
+  const terminal = atTerminal('Ben', ben.env)
   const reeds = join(ben.home, 'Reeds')
   writeAt(join(reeds, 'reed.md'), 'Tall.\n')
-  quarnAs(ben, 'init', reeds)
-  quarnAs(ben, 'push', reeds)
+  await terminal.quarn(`init ${reeds}`)
+  await terminal.quarn(`push ${reeds}`)
   cloud.share('Reeds', 'ann@example.com', 'read')
   const copies = join(ann.home, 'copies')
-  quarn('clone', 'Reeds', '--into', copies, '--all')
+  await quarn(`clone Reeds --into ${copies} --all`)
   await page.press('Ctrl+p')
   await page.click('Reeds')
   await page.sees('Nothing new')
@@ -145,7 +140,7 @@ test('whoever may only read is not asked to send', async () => {
 
 test('whoever is taken off a project goes on with their copy of it', async () => {
   const { page } = ann
-  const { repositoryId } = JSON.parse(quarn('people', join(ann.home, 'copies/Reeds'), '--json'))
+  const { repositoryId } = JSON.parse(await quarn(`people ${join(ann.home, 'copies/Reeds')} --json`))
   const mayNow = (role: string | null) =>
     cloud.change('share', { project: repositoryId, email: 'ann@example.com', role })
   await mayNow('write')
